@@ -28,7 +28,7 @@ import { cancelCodexTurn, followAgent, getCodexTurnStatus, runCodexPhase0 } from
 import type { AgentTurnCallbacks } from './session-records.ts'
 import { settingsHandlers } from './settings/handlers.ts'
 
-/** A question about a turn, or its stop, stands whole in the log. */
+/** Wraps the functions that report or stop a turn. Their whole requests and results are logged. */
 const control = <Request extends object, Result extends object>(
   event: string,
   work: (request: Request) => Promise<Result>,
@@ -41,7 +41,7 @@ const control = <Request extends object, Result extends object>(
     tells: (result, request) => ({ ...request, ...result }),
   })
 
-/** Answers the bridge's group agent. */
+/** Handlers for the bridge's group "agent". */
 export const agentHandlers: Handlers<'agent'> = {
   getCodexRuntimeInfo,
   ...settingsHandlers,
@@ -59,10 +59,10 @@ export const agentHandlers: Handlers<'agent'> = {
   },
 }
 
-/** Closed tasks whose last turn still works. */
+/** Closed tasks whose last turn is still running. */
 const closed = new Set<string>()
 
-/** Answers the bridge's group work. */
+/** Handlers for the bridge's group "work". */
 export const jobHandlers: Handlers<'work'> = {
   list: listJobs,
   take: (_, id) => acknowledgeJob(id),
@@ -86,13 +86,13 @@ const log = (level: LogLevel, event: string, details: object) =>
   logMainEvent(level, 'agent.ipc', event, details)
 
 interface TurnLog {
-  /** Before the names of its lines. */
+  /** Prefix for the names of the log events. */
   event: string
-  /** What each line says of the request. */
+  /** Details of the request, for each log entry. */
   about: object
-  /** Of a turn that has ended badly. */
+  /** Log level for a turn that has failed. */
   failedLevel: LogLevel
-  /** The counters of what is sent. */
+  /** Names of the counters for sent messages. */
   counters: { line: string; text: string; state: string }
 }
 
@@ -102,7 +102,7 @@ type Follow<Whose> = <Result extends AgentTurnResult>(
   run: (callbacks: AgentTurnCallbacks) => Promise<Result>,
 ) => Promise<Result>
 
-/** Runs a turn between two log lines. What it tells reaches the page in few messages, and all of it before the result. */
+/** Runs a turn and logs its end. Its progress is sent to the page in few messages, all of them before the result. */
 async function follow<Result extends AgentTurnResult>(
   caller: Caller,
   { event, about, failedLevel, counters }: TurnLog,
@@ -154,7 +154,7 @@ async function follow<Result extends AgentTurnResult>(
 }
 
 function startCodexPhase0(caller: Caller, task: AgentTaskTurnRequest) {
-  // The line shows the beginning of the prompt.
+  // Register the token before logging: the log entry includes the start of the prompt, which may contain it.
   rememberRedactionSecret(task.authToken)
   log('info', 'codex_phase0_requested', summarizeCodexTaskInput(task))
   return followTask(caller, task, (callbacks) => runCodexPhase0(task, callbacks))
@@ -216,8 +216,8 @@ const followChat: Follow<string> = (caller, conversationId, run) =>
     run,
   )
 
-/** Lets all windows see what agents begin by themselves, since nobody has called for it. A question to the wiki has its answer,
- * and nothing comes after it. */
+/** Shows the turns that agents start by themselves in all windows, because no window has requested them. Wiki
+ * questions are left out: they already have their answer, and nothing follows it. */
 export const showAgents = (push: Caller['push']): void =>
   followAgents((session) => {
     const { id, worktreePath, runtimeScope: scope } = lastRequest(session)
@@ -226,6 +226,6 @@ export const showAgents = (push: Caller['push']): void =>
       scope?.kind === 'quick_message'
         ? followChat({ push }, scope.entityId, run)
         : scope?.kind !== 'wiki' && followTask({ push }, { id, worktreePath }, run)
-    // The log has it, and the record of the turn.
+    // The error is already in the log and in the record of the turn.
     if (turn) turn.catch(() => {})
   })

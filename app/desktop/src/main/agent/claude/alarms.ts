@@ -1,16 +1,16 @@
 import { asString, type Fields } from '../turn/fields.ts'
 
-/** When the agent is to wake itself, by what its tools answer. */
+/** Tracks when the agent will start by itself, based on the results of its tools. */
 export class Alarms {
   readonly #due = new Map<string, number>()
 
-  /** One that has gone off counts no more, unless it comes again. */
+  /** True if an alarm is pending. An alarm that has gone off no longer counts, unless it recurs. */
   get areSet(): boolean {
     return [...this.#due.values()].some((at) => at > Date.now())
   }
 
   update({ scheduledFor, id, humanSchedule, recurring, nextFireAt }: Fields): void {
-    // There is one of these at most, and 0 takes it back.
+    // There is at most one wake-up, and 0 cancels it.
     if (typeof scheduledFor === 'number') this.#due.set('wakeup', scheduledFor)
     const job = asString(id)
     if (!job) return

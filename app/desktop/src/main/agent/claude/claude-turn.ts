@@ -17,38 +17,39 @@ import {
 } from './messages.ts'
 import { isAgentTask } from './process.ts'
 
-/** Older CLIs do not say when they rest: after the last sub-agent has ended, the main agent begins to read its report within
- * milliseconds. */
+/** Time to wait for the main agent after its last sub-agent has ended. Older CLIs don't report when they are idle,
+ * but the main agent begins to read the sub-agent's report within milliseconds. */
 const reportGraceMs = 2000
 const ended = ['completed', 'failed']
 
-/** What the turns of a session share. */
+/** State that all turns of a session share. */
 interface SessionState {
   cwd: string
-  /** Commands in the background, by the calls that started them. They may end in a later turn. */
+  /** Background commands, by the IDs of the calls that started them. They may end in a later turn. */
   commands: Map<string, Fields>
 }
 
-/** A turn lasts until the CLI has nothing more to do. Commands in the background may run on. */
+/** One turn of Claude Code. It ends when the CLI has nothing more to do. Background commands may continue to run. */
 export class ClaudeTurn extends AgentTurn {
-  /** The CLI names the prompt by this when it tells what becomes of it. */
+  /** ID of the prompt, which the CLI repeats when it reports the prompt's progress. */
   readonly promptId = randomUUID()
   override readonly turnId = `claude-turn-${this.promptId}`
-  /** The CLI has taken the prompt. Another program in its place says nothing that we understand. */
+  /** True if the CLI has received the prompt. Stays false if another program was started in place of the CLI. */
   hasBegun = false
   #errorOutput = ''
   #reportsIdle = false
-  /** The CLI may first answer to news of its own, such as a command that has ended. */
+  /** True if the CLI is working on the prompt. Before that, it may respond to events of its own, such as the end of a
+   * command. */
   #isPromptTaken = this.host.isOwn
   #lastResult: Fields | undefined
   #refusal: string | undefined
-  /** The message and the part of it that stream now. */
+  /** IDs of the message and the part that are being streamed. */
   #streaming = { message: '', part: '' }
   readonly #streamed = new Set<string>()
   #unnamed = 0
-  /** By the calls that started them. */
+  /** Running sub-agents, by the IDs of the calls that started them. */
   readonly #subagents = new Set<string>()
-  /** Running tools, by their calls. */
+  /** Running tools, by the IDs of their calls. */
   readonly #tools = new Map<string, Fields>()
   readonly #sessionState: SessionState
   #reportTimer: NodeJS.Timeout | undefined
@@ -58,18 +59,18 @@ export class ClaudeTurn extends AgentTurn {
     this.#sessionState = sessionState
   }
 
-  // What comes from the CLI
+  // Messages from the CLI
 
   handleEvent(event: Fields): void {
-    // What the CLI repeats of its own commands, such as that for another model, is no part of the turn.
+    // A replayed event isn't part of the turn. The CLI repeats its own commands this way, such as changing the model.
     if (this.state === 'over' || event.isReplay) return
-    // This much it says of a prompt that it has not read.
+    // The CLI sends these two states even for a prompt that it hasn't read.
     if (!this.hasBegun && event.state !== 'running' && event.state !== 'queued') {
       this.hasBegun = true
       this.emitRuntime(this.coordinator.setRootTurnId(this.turnId))
     }
     this.active(`claude:${asString(event.type) ?? 'event'}`)
-    // The words of a sub-agent are for the main agent only.
+    // A sub-agent's messages are meant only for the main agent.
     const agent = asString(event.parent_tool_use_id)
     switch (event.type) {
       case 'stream_event':
@@ -140,7 +141,7 @@ export class ClaudeTurn extends AgentTurn {
   }
 
   #noteRetry({ attempt, max_retries, error_status, error }: Fields): void {
-    // A half message comes anew.
+    // An incomplete message is sent again.
     this.answer.breakOff()
     const reason = firstString(error) ?? error_status
     const activity = `Reconnecting... ${attempt}/${max_retries}${reason ? `: ${reason}` : ''}`
@@ -148,7 +149,8 @@ export class ClaudeTurn extends AgentTurn {
     this.callbacks.onReconnect?.(activity)
   }
 
-  /** Its subscribers would learn of it by a refusal in the middle of their work. */
+  /** Tells subscribers about their limit. Otherwise they would learn of it when the CLI refuses to continue their
+   * work. */
   #noteLimit({ rate_limit_info }: Fields): void {
     const line = describeLimit(asRecord(rate_limit_info))
     if (line) this.note(line)
@@ -180,7 +182,7 @@ export class ClaudeTurn extends AgentTurn {
     }
   }
 
-  /** Tells how a command in the background has ended, also one that did so before this turn. */
+  /** Reports how a background command has ended, even if that was before this turn. */
   tellCommandEnd({ tool_use_id, status }: Fields): void {
     const call = asString(tool_use_id) ?? ''
     const command = this.#sessionState.commands.get(call)
@@ -210,7 +212,8 @@ export class ClaudeTurn extends AgentTurn {
     if (type === 'content_block_stop') this.answer.markCompleted(this.#streaming.part)
   }
 
-  /** The way to the model broke in the middle of a message. What was whole stays, the rest comes anew. */
+  /** Removes the incomplete parts of a message after the connection to the model was interrupted. Complete parts
+   * stay, and the others are sent again. */
   #withdraw({ api_message_id, from_block_index }: Fields): void {
     this.answer.withdraw((part) => {
       const [message, index] = part.split('/')
@@ -218,11 +221,11 @@ export class ClaudeTurn extends AgentTurn {
     })
   }
 
-  /** Messages that have not come in pieces: the CLI asks for a whole one when a stream has broken. */
+  /** Adds a message that wasn't streamed. The CLI requests a whole message after a stream was interrupted. */
   #readMessage({ id, model, content }: Fields): void {
-    // One that stays cut off comes again under another name.
+    // A message that stays incomplete is sent again with this prefix in its ID.
     const streamedAs = asString(id)?.replace(/^msg_cut_/, '') ?? ''
-    // The CLI's own words for a failure, which the result repeats.
+    // A synthetic message is the CLI's own error message, which the result repeats.
     if (model === '<synthetic>' || this.#streamed.has(streamedAs)) return
     this.#appendWhole(readClaudeContentText(content))
   }
@@ -250,7 +253,7 @@ export class ClaudeTurn extends AgentTurn {
     this.emitProgress('info', line)
   }
 
-  // How it ends
+  // End of the turn
 
   #readResult(event: Fields): void {
     if (event.origin === undefined) this.#isPromptTaken = true
@@ -272,7 +275,7 @@ export class ClaudeTurn extends AgentTurn {
     void this.complete()
   }
 
-  /** Notes that the process has ended in the middle of the turn, and gives the sentence for it. */
+  /** Logs that the process has exited during the turn, and returns the error message for the user. */
   reportExit(code: number | null): string {
     const standardError = readErrorOutput(this.#errorOutput)
     const answer = redactSecret(this.answer.final)

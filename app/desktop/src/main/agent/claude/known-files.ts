@@ -4,7 +4,7 @@ import { fileState } from '../runtime/file-facts.ts'
 import { asRecord, asString, type Fields } from '../turn/fields.ts'
 import { claudeHome, readClaudeState } from './account.ts'
 
-/** Of the user, and of the repository. */
+/** Files that Claude Code reads at its start: those of the user, and those of the repository. */
 const read = {
   home: ['settings.json', 'CLAUDE.md'],
   tree: [
@@ -18,15 +18,16 @@ const read = {
   ],
 }
 
-/** Changes when a conversation goes on elsewhere, such as in the user's terminal, and when somebody else is to pay for it. A
- * process would not hear of that, and its next answer would cut off what was said. */
+/** Returns a value that changes when a conversation is continued elsewhere, such as in the user's terminal, or when
+ * another account or key pays for it. A running process wouldn't notice that, and its next answer would cut off the
+ * messages that were added elsewhere. */
 export function conversationState(env: NodeJS.ProcessEnv, threadId?: string): string {
   const { oauthAccount, customApiKeyResponses } = readClaudeState(env)
   const account = asRecord(oauthAccount).accountUuid
   return JSON.stringify([conversationFiles(env, threadId).map(fileState), account, customApiKeyResponses])
 }
 
-/** Changes with the rules, settings and tools that a process reads only at its start. */
+/** Returns a value that changes with the rules, settings and tools that a process reads only at its start. */
 export function settingsState(env: NodeJS.ProcessEnv, cwd: string): string {
   const home = claudeHome(env)
   const files = [...read.home.map((name) => join(home, name)), ...read.tree.map((name) => join(cwd, name))]
@@ -34,13 +35,13 @@ export function settingsState(env: NodeJS.ProcessEnv, cwd: string): string {
   return JSON.stringify([files.map(fileState), mcpServers, asRecord(asRecord(projects)[cwd]).mcpServers])
 }
 
-/** When an agent has last answered in a conversation, whichever process it was. */
+/** Returns the time of the last answer in a conversation, regardless of the process that wrote it. */
 export function lastAnswerAt(env: NodeJS.ProcessEnv, threadId?: string): number {
   const [answer] = linesWith('"type":"assistant"', env, threadId).slice(-1).flatMap(parse)
   return Date.parse(asString(answer?.timestamp) ?? '') || 0
 }
 
-/** What tools have answered there that set alarms and take them back. */
+/** Returns the results of the tools that have set and cancelled alarms in a conversation. */
 export const earlierJobs = (env: NodeJS.ProcessEnv, threadId?: string): Fields[] =>
   linesWith('"toolUseResult":{"id":', env, threadId)
     .flatMap(parse)
@@ -51,7 +52,7 @@ const linesWith = (mark: string, env: NodeJS.ProcessEnv, threadId?: string): str
     .flatMap((path) => readFileSync(path, 'utf8').split('\n'))
     .filter((line) => line.includes(mark))
 
-/** Nothing for half a line: a process may be writing it, or was killed. */
+/** Returns an empty list for an incomplete line, which a process is still writing or was killed while writing. */
 function parse(line: string): Fields[] {
   try {
     return [asRecord(JSON.parse(line))]
@@ -60,7 +61,7 @@ function parse(line: string): Fields[] {
   }
 }
 
-/** There is a folder for each in which Claude Code was ever started. */
+/** Returns the files of a conversation. Claude Code has a folder for each directory in which it was ever started. */
 function conversationFiles(env: NodeJS.ProcessEnv, threadId = ''): string[] {
   const folder = join(claudeHome(env), 'projects')
   try {

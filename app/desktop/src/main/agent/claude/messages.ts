@@ -1,4 +1,4 @@
-/** Reads what Claude Code writes: its messages, and why it ended. */
+/** Reads the messages of Claude Code, and the reason why it exited. */
 import { relative } from 'node:path'
 import { isPathInside } from '../../shell/path-inside.ts'
 import { asArray, asRecord, asString, type Fields, firstString } from '../turn/fields.ts'
@@ -10,7 +10,7 @@ export function readClaudeContentText(content: unknown): string {
     .join('')
 }
 
-/** What the last "result" event gives as the reason of a failure; nothing for a turn that went well. */
+/** Returns the reason for a failure from the last "result" event, or undefined if the turn succeeded. */
 export function readClaudeResultError(result: Record<string, unknown>): string | undefined {
   if (result.is_error !== true) return undefined
   const errors = asArray(result.errors).filter((error) => typeof error === 'string')
@@ -21,14 +21,14 @@ const clearBeginning = /^(?:Failed to|Error:|API Error:)/
 const clearWords =
   /\b(?:API Error|authentication_failed|rate limit|insufficient|unauthorized|forbidden)\b|余额|额度/i
 
-/** Why a turn's process ended badly, in the clearest words that there are. */
+/** Returns the clearest available explanation of why a turn's process failed. */
 export function claudeCodeExitMessage(
   code: number | null,
   standardError: string,
   answer: string,
   resultError?: string,
 ): string {
-  // Warnings stand on standard error as well, and may be all that stands there.
+  // Standard error may also contain warnings, or nothing but warnings.
   if (standardError && resultError && !standardError.includes(resultError))
     return `${standardError}\n\n${resultError}`
   if (standardError) return standardError
@@ -38,7 +38,8 @@ export function claudeCodeExitMessage(
   return `Claude Code exited with code ${code ?? 'unknown'} after partial output:\n\n${answer}`
 }
 
-/** Why a hook of the user's has refused the prompt. The CLI's own sentence repeats the whole prompt. */
+/** Returns the reason why a hook of the user has rejected the prompt. The CLI's own message repeats the whole
+ * prompt. */
 export function readPromptRefusal({
   prevent_continuation,
   prompt_submit_outcome,
@@ -53,7 +54,7 @@ export function readPromptRefusal({
 
 const limitNames: Record<string, string> = { five_hour: 'five-hour', seven_day: 'weekly' }
 
-/** What a subscriber should know before the limit is reached, and when they begin to pay for more. */
+/** Returns a message for subscribers before they reach their limit, and when they begin to pay extra. */
 export function describeLimit(limit: Fields): string | undefined {
   if (limit.isUsingOverage === true || limit.overageInUse === true)
     return 'The limit of your Claude subscription is used up: what Claude does now costs extra.'
@@ -63,16 +64,16 @@ export function describeLimit(limit: Fields): string | undefined {
   return `${share}% of the ${name ? `${name} ` : ''}limit of your Claude subscription is used.`
 }
 
-/** A question that was cancelled, since nobody can answer it here. */
+/** Describes a request of the CLI that was cancelled, because nobody can respond to it here. */
 export function describeQuestion({ subtype, mcp_server_name, message }: Fields): string {
   if (subtype !== 'elicitation') return `Claude Code asked for "${subtype}", which Quillmere cannot answer.`
   return `The tool server "${mcp_server_name}" asked, and got no answer: ${asString(message) ?? ''}`
 }
 
-/** Arguments that say what a tool of the CLI's own works on. */
+/** Arguments that say what one of the CLI's own tools works on. */
 const subjects = ['url', 'skill', 'pattern', 'query', 'description']
 
-/** A call of a tool, in the words that Codex has for it. Files below `cwd` are named from there. */
+/** Converts a tool call into an item as Codex would report it. Paths below `cwd` become relative. */
 export function describeToolUse(call: Fields, cwd: string): Fields & { type: string } {
   const name = asString(call.name) ?? ''
   const input = asRecord(call.input)

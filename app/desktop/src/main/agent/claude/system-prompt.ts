@@ -4,12 +4,13 @@ import { claudeRulesPath } from '../runtime/homes.ts'
 import { knowsOption } from '../runtime/launch.ts'
 import type { AgentSessionInput } from '../session-records.ts'
 
-/** An added folder gives the rules that lie in it, and not those further down. */
+/** Rule for folders below an added directory, because the CLI reads only the CLAUDE.md at the top of the
+ * directory. */
 const folderRules =
   'Before you work in a folder, read the CLAUDE.md that lies in it or in a folder above it, where there is one, and follow it.'
 
-/** Returns the arguments that add rules to the CLI's own system prompt. They name a file: every user of the machine can read a
- * command line, and its length is limited. */
+/** Returns the arguments that add rules to the CLI's own system prompt. They name a file, because every user of the
+ * machine can read a command line, and its length is limited. */
 export async function systemPromptArgs(
   binary: string,
   { userId, taskId, permissionMode, isOneShot }: AgentSessionInput,
@@ -27,8 +28,8 @@ export async function systemPromptArgs(
 
 const recorders = new Map<string, Promise<boolean>>()
 
-/** True for CLIs that go on with the first system prompt of a conversation, unless told otherwise: changed rules would be
- * lost on them. */
+/** True if the CLI continues a conversation with its first system prompt, unless told otherwise. It would then ignore
+ * changed rules. */
 function recordsSystemPrompt(binary: string): Promise<boolean> {
   const program = `${binary} ${fileState(binary)}`
   const known = recorders.get(program) ?? knowsOption(binary, '--system-prompt-snapshot').catch(() => false)

@@ -12,9 +12,9 @@ import type { SessionInput } from '../session-records.ts'
 import type { LocalAgentClient } from './agent-client.ts'
 
 const maxInstallMs = 10_000
-/** Programs that existed when they were last looked for. */
+/** Programs that existed when they were last checked. */
 const known = new Set<string>()
-/** The program that was found without a setting. */
+/** The program that was last found without a setting. */
 let detected = ''
 
 export const claudeCode: LocalAgentClient = {
@@ -46,7 +46,7 @@ export const claudeCode: LocalAgentClient = {
   hasSystemPrompt: true,
 }
 
-/** Waits while an installer replaces a known program, which takes it away for some seconds. */
+/** Waits while an installer replaces a known program, which is missing for some seconds. */
 async function installed(program: string): Promise<void> {
   const limit = Date.now() + maxInstallMs
   while (known.has(program) && !existsSync(program)) {
@@ -56,14 +56,16 @@ async function installed(program: string): Promise<void> {
   }
 }
 
-/** A text needs no tools. Questions are about a repository without a worktree, which only commands can read; those of
- * the web and of the user's own servers could carry away what an agent has read. */
+/** Returns arguments that limit the agent's tools. Generating a text needs no tools. Questions are about a repository
+ * without a worktree, which only commands can read. Web tools and the user's own tool servers could send away what
+ * the agent has read. */
 function readingArgs({ isOneShot, readsOnly }: SessionInput): string[] {
   if (isOneShot) return ['--tools', '', '--strict-mcp-config']
   if (!readsOnly) return []
   return ['--tools', 'Bash,Read,Grep,Glob', '--disallowedTools', ...writingCommands, '--strict-mcp-config']
 }
 
-/** Commands that a question may not run. "Auto Permission" lets others write to the working directory unchecked. The first
- * rule covers redirections and commands such as `touch`, `cp` and `rm`. */
+/** Commands that are forbidden while the agent responds to a question. Without these rules, "Auto Permission" would
+ * let commands write to the working directory unchecked. The first rule covers redirections and commands such as
+ * `touch`, `cp` and `rm`. */
 const writingCommands = ['Edit(//**)', 'Bash(git * --output*)']

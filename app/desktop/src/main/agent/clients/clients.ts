@@ -9,13 +9,14 @@ export const localClients: Record<LocalProviderId, LocalAgentClient> = {
   'local-claude-code': claudeCode,
 }
 
-/** By the kind of session that a choice of model comes to. */
+/** All agents, by the provider to which a model choice is resolved. */
 export const agentClients: Record<AgentExecutionProvider, AgentClient> = {
   ...localClients,
   custom: customCodex,
   quillmere: gatewayCodex,
 }
 
-/** Codex until the choice is known: it serves all others. */
+/** Returns the agent's name as users know it. Codex is the default until the provider is known, because it serves all
+ * providers except Claude Code. */
 export const clientLabel = (provider: AgentExecutionProvider = 'quillmere'): string =>
   agentClients[provider].label

@@ -17,20 +17,20 @@ import { JsonRpcConnection, type JsonRpcId, type JsonRpcMessage, type RequestOpt
 import { type CodexStderr, classifyCodexStderr } from './stderr.ts'
 
 interface CodexAppServerOwner {
-  /** The agent gave a sign of life. */
+  /** Called for each sign that the agent is still active. */
   onActivity(reason: string): void
   onNotification(method: string, params: unknown): void
-  /** The last running command has ended. */
+  /** Called when the last running command has ended. */
   onCommandsEnded(): void
-  /** Codex wanted something of us that we do not do. */
+  /** Called when Codex has requested something that we don't support. */
   onRefused(method: string): void
   onStderr(found: Exclude<CodexStderr, { kind: 'suppress' }>): void
-  /** The process ended by itself, never began, or said something that we cannot follow. */
+  /** Called when the process exits by itself, can't be started, or sends a message that can't be handled. */
   onFailure(error: Error): void
   log(level: LogLevel, event: string, details: object): void
 }
 
-/** One Codex process and the conversation over its standard streams. */
+/** One Codex process, and the communication over its standard streams. */
 export class CodexAppServer {
   readonly activity = new CodexActivity()
   readonly #process: LiveProcess
@@ -38,7 +38,7 @@ export class CodexAppServer {
   readonly #rpc: JsonRpcConnection
   readonly #owner: CodexAppServerOwner
   #ending: Promise<void> | undefined
-  /** The last of it. */
+  /** The end of the error output. */
   #errorOutput = ''
 
   constructor(launch: AgentLaunch, cwd: string, owner: CodexAppServerOwner) {
@@ -72,7 +72,7 @@ export class CodexAppServer {
     return this.#rpc.request(method, params, options).catch((error) => this.#fail(error))
   }
 
-  /** The pipe of a program that ends breaks first, but its exit tells the story. */
+  /** Throws the reason why the process exited, if it did. Its pipe breaks before the exit is reported. */
   async #fail(error: NodeJS.ErrnoException): Promise<never> {
     let exit: Exit | undefined
     const noteExit = (ended: Exit) => {
@@ -86,7 +86,8 @@ export class CodexAppServer {
     this.#rpc.notify(method, params)
   }
 
-  /** Settles when nothing of the process is left, its commands included. Open requests fail with the reason. */
+  /** Ends the process and its commands. Resolves when all have exited. Pending requests are rejected with the
+   * reason. */
   end(reason: Error): Promise<void> {
     this.#ending ??= this.#end(reason)
     return this.#ending
@@ -94,7 +95,7 @@ export class CodexAppServer {
 
   async #end(reason: Error): Promise<void> {
     this.#rpc.failPending(new Error(redactedMessage(reason, 'Codex request failed')))
-    // Codex saves its threads when its input closes, and ends its commands by force.
+    // When its input is closed, Codex saves its threads and kills its commands.
     await this.#process.end({ ask: () => this.#process.stdin.end() })
     this.activity.commands.clear()
   }
@@ -147,7 +148,7 @@ export class CodexAppServer {
     }
   }
 
-  /** Streams are counted: a line for each piece would fill the log. */
+  /** Logs a message. Streamed pieces are only counted, because an entry for each would fill the log. */
   #noteMessage(method: string, { id, params }: JsonRpcMessage): void {
     const counter = streamCounter(method)
     if (!counter) {
@@ -160,7 +161,8 @@ export class CodexAppServer {
     recordMainPerfCounter(`jsonrpc.notification.${counter}_chars`, piece?.length ?? 0)
   }
 
-  /** Every request needs an answer: the agent waits for it, however long. */
+  /** Responds to a request from Codex. Every request needs a response, because the agent waits for it without a
+   * timeout. */
   #answerRequest(id: JsonRpcId, method: string, params: unknown): void {
     if (method !== 'mcpServer/elicitation/request') {
       this.#rpc.reject(id, `Unsupported Quillmere app-server request: ${method}`)
@@ -203,7 +205,7 @@ export class CodexAppServer {
 const exitError = (exit: Exit | undefined, errorOutput: string) =>
   new Error(lastWords(errorOutput) ?? `Codex app-server exited with code ${exit?.code ?? 'unknown'}`)
 
-/** What the agent says, and what its commands print, is nothing for the log. */
+/** Removes the agent's messages and the output of its commands, which don't belong in the log. */
 function withoutItemContent(params: unknown): object {
   const { item, turn, ...others } = asRecord(params)
   const { id, type, status } = asRecord(item)

@@ -9,8 +9,9 @@ interface McpElicitationResponse {
 /** The tool servers that come with the application. */
 const ownServers = ['quillmere-image', 'quillmere-todo']
 
-/** Answers for the user when a tool server asks for a form, or the agent for the permission to call a tool. Who has
- * written a server into their settings wants it to be used, and those of a repository do not get as far as this. */
+/** Responds for the user when a tool server requests a form, or when the agent requests permission for a tool call.
+ * Tool calls are accepted: users who add a server to their settings want it to be used, and the servers of an
+ * untrusted repository aren't started. */
 export function resolveMcpServerElicitation(params: unknown): McpElicitationResponse {
   const { serverName, mode, requestedSchema, _meta } = asRecord(params)
   if (asRecord(_meta).codex_approval_kind === 'mcp_tool_call')

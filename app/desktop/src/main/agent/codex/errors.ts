@@ -3,7 +3,7 @@ import { redactSecret } from '../../shell/redaction.ts'
 import { summarizeUnknown } from '../service/log.ts'
 import { asRecord, firstString } from '../turn/fields.ts'
 
-/** Codex goes on by itself after these. */
+/** True if Codex retries by itself after this error. */
 export const isRecoverableCodexError = (method: string, params: unknown): boolean =>
   method === 'error' && asRecord(params).willRetry === true
 
@@ -12,18 +12,18 @@ export function summarizeRecoverableCodexError(params: unknown): string {
   const details = firstString(error.additionalDetails, asRecord(params).additionalDetails)
   const message = firstString(error.message) ?? 'Codex stream is reconnecting.'
   const reason = details && plainMessage(details)
-  // Our translator tells when Codex asks again: how often it has done so means nothing then.
+  // `reason` already says when the next retry starts, so leave out Codex's retry count.
   if (reason && /again in \d+s\.$/.test(reason)) return redactSecret(reason)
   return redactSecret(reason ? `${message}: ${reason}` : message)
 }
 
-/** The sentence for a turn that failed, from the notification that says so. */
+/** Returns the message for a failed turn, from the notification that reports the failure. */
 export function describeFailure(params: unknown): string {
   const message = failureMessage(params)
   return (message && redactSecret(plainMessage(message))) || summarizeUnknown(params) || 'Codex turn failed'
 }
 
-/** What else is known of a refusal by the model's service. */
+/** Returns what else is known about an error response of the model's service. */
 export function readRefusal(params: unknown): { status?: number; isTooLong?: boolean } {
   const status = Number(refusal.exec(failureMessage(params) ?? '')?.[1])
   const { error } = asRecord(asRecord(params).turn ?? params)
@@ -37,10 +37,10 @@ const failureMessage = (params: unknown): string | undefined =>
     asRecord(asRecord(params).error).message,
   )
 
-/** As in "unexpected status 402 Payment Required: WORDS, url: ADDRESS". */
+/** Matches "unexpected status 402 Payment Required: MESSAGE, url: ADDRESS". */
 const refusal = /^unexpected status (\d{3})([^:]*):(.*?)(?:, url: .*)?$/s
 
-/** The service's own words: some refusals hold its whole JSON answer. */
+/** Returns the service's own message. Some errors contain its whole JSON response. */
 function plainMessage(text: string): string {
   const message = text.replace(/^stream disconnected before completion: /, '')
   const [, status, reason = '', words = message] = refusal.exec(message) ?? []

@@ -1,14 +1,16 @@
 import { createKeyedChain } from '@quillmere/domain/concurrency'
 
-/** Two processes that set up a new Codex home at the same moment disturb each other, and one of them ends. So do two
- * after an update that begins a new database: the first one reads all threads of the past into it, which took nearly two
- * minutes for 5 GB, and the other waits for no more than 30 s. */
+/** Maximum time for which other Codex processes wait for the first one in a home. If two processes set up a new home
+ * at the same time, they conflict and one of them exits. The same happens after an update that introduces a new
+ * database: the first process imports all past threads, which took nearly two minutes for 5 GB, and the other one
+ * waits for only 30 s. */
 const maxFirstStartMs = 10 * 60_000
 const inOrder = createKeyedChain()
 const ready = new Set<string>()
 
-/** Waits until a Codex process may start in a home. Only the first one since the application began runs alone.
- * Call the answer with true when the process has answered its first request, with false when it never will. */
+/** Waits until a Codex process may start in a home. Only the first process since the start of the application runs
+ * alone. Call the returned function with true when the process has responded to its first request, or with false if
+ * it never will. */
 export function enterCodexHome(home: string): Promise<(answered: boolean) => void> {
   if (ready.has(home)) return Promise.resolve(() => {})
   return new Promise((enter) => {

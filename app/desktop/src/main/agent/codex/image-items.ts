@@ -1,6 +1,6 @@
 import { asArray, asRecord, asString, firstString } from '../turn/fields.ts'
 
-/** One generated image that a message or the agent's session file tells of. */
+/** A generated image, as reported by a message or by the agent's session file. */
 export interface CodexImageGenerationItem {
   /** The agent's own tool, or the tool server that comes with the application. */
   source: 'codex' | 'quillmere-image'
@@ -12,7 +12,7 @@ export interface CodexImageGenerationItem {
   turnId?: string
 }
 
-/** The images of one "item/completed" notification. */
+/** Returns the images in an "item/completed" notification. */
 export function readCompletedCodexImageGenerationItems(params: unknown): CodexImageGenerationItem[] {
   const message = asRecord(params)
   const item = asRecord(message.item)
@@ -32,8 +32,8 @@ export function readCompletedCodexImageGenerationItems(params: unknown): CodexIm
   return []
 }
 
-/** The images of one turn among the records of a session file. Records name their turn now and then; those that
- * do not belong to the last one named. */
+/** Returns the images of one turn from the records of a session file. Only some records name their turn. The others
+ * belong to the turn that was named last. */
 export function extractCodexSessionImageGenerationItems(
   records: readonly unknown[],
   turnId: string,
@@ -81,7 +81,8 @@ function isQuillmereImageToolCall(call: unknown): boolean {
   return (server === 'quillmere-image' || server === 'quillmere_image') && tool === 'image_generate'
 }
 
-/** Where the image tool server put its images. Versions differ in how deep they wrap its answer. */
+/** Returns the paths where the image tool server has saved its images. The depth at which its result is nested
+ * differs between versions. */
 function collectQuillmereImageSavedPaths(source: unknown): string[] {
   const outer = asRecord(source)
   const item = asRecord(outer.item)

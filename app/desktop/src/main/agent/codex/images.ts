@@ -14,7 +14,7 @@ import {
   readCompletedCodexImageGenerationItems,
 } from './image-items.ts'
 
-/** Whose image it is. The same bytes of the same call always get the same name and id. */
+/** What an image belongs to. The same bytes from the same call always get the same name and ID. */
 interface ImageOwner {
   /** The user's folder name. */
   userId: string
@@ -122,7 +122,7 @@ const readImageDimensions = (bytes: Buffer, mimeType: ImageMimeType) =>
     ? { width: bytes.readUInt32BE(16), height: bytes.readUInt32BE(20) }
     : {}
 
-/** The log that Codex keeps of a thread; the newest folders are looked at first. */
+/** Returns the path of the file in which Codex records a thread. Searches the newest folders first. */
 const findCodexSessionFile = (codexHome: string, threadId: string): Promise<string | undefined> =>
   findFileBySuffix(join(codexHome, 'sessions'), `${threadId}.jsonl`, 4)
 
@@ -144,14 +144,14 @@ async function findFileBySuffix(
   return undefined
 }
 
-/** The images that a session file holds for one turn. One that cannot be saved is left out. */
+/** Returns the images that a session file contains for one turn, except those that can't be saved. */
 async function extractGeneratedImagesFromCodexSession(
   sessionPath: string,
   owner: ImageOwner & { turnId: string },
   codexHome: string,
 ): Promise<ImageAttachment[]> {
   const content = readEndWithTurn(sessionPath, owner.turnId)
-  // Most threads have no image, and their files are long.
+  // Don't parse the records without need: most threads have no images, and their files are long.
   if (!/"(?:image_generation_call|mcp_tool_call_end)"/.test(content)) return []
   const images = new Map<string, ImageAttachment>()
   for (const item of extractCodexSessionImageGenerationItems(readRecords(content), owner.turnId)) {
@@ -165,11 +165,13 @@ async function extractGeneratedImagesFromCodexSession(
   return [...images.values()]
 }
 
-/** The first record may be cut, and one that sums up the conversation also names the turns of long ago. */
+/** Matches the first complete record that names a turn. The first line may be cut off. A "compacted" record is
+ * skipped, because it summarises the conversation and also names old turns. */
 const turnOfWholeRecord = /\n(?!.{0,99}"type":"compacted").*?"turn_id":"([^"]+)"/
 
-/** A session file grows for weeks, and a turn that has just ended stands at its end: from the last record on that names
- * an earlier turn. The user waits for this; reading in the background takes several times as long. */
+/** Returns the end of a session file, from a record of an earlier turn on. Session files grow for weeks, and a turn
+ * that has just ended is at the end. Reads synchronously, because the user is waiting and asynchronous reading takes
+ * several times as long. */
 function readEndWithTurn(sessionPath: string, turnId: string): string {
   const file = openSync(sessionPath, 'r')
   try {
@@ -204,19 +206,19 @@ interface GeneratedImagesOptions {
   log: (level: 'info' | 'warn', event: string, details: Record<string, unknown>) => void
 }
 
-/** Finds the images that one session's agent generates; each is given out once. Never fails: an answer without its
- * image is better than none. */
+/** Finds the images that the agent of one session generates, and returns each only once. Never rejects, because an
+ * answer without its image is better than none. */
 export class GeneratedImages {
   readonly #options: GeneratedImagesOptions
   readonly #known = new Set<string>()
-  /** Of the session's one thread, once it has been found. */
+  /** Path of the session file of the session's only thread, once it has been found. */
   #sessionPath: string | undefined
 
   constructor(options: GeneratedImagesOptions) {
     this.#options = options
   }
 
-  /** The images of an "item/completed" notification. */
+  /** Returns the images in an "item/completed" notification. */
   async capture(
     params: unknown,
     threadId: string,
@@ -254,7 +256,7 @@ export class GeneratedImages {
     return images
   }
 
-  /** The images that Codex noted for a finished turn. */
+  /** Returns the images that Codex has recorded for a finished turn. */
   async collect(threadId: string, turnId: string | undefined): Promise<ImageAttachment[]> {
     const { userId, taskId, codexHome, log } = this.#options
     if (!turnId) return []

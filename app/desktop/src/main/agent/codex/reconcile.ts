@@ -4,7 +4,7 @@ import { asArray, asRecord, asString, firstString } from '../turn/fields.ts'
 import { maxTurnStartMs } from './activity.ts'
 import type { CodexAppServer } from './app-server.ts'
 
-/** A turn whose state is read back from Codex because its end may have got lost. */
+/** A turn whose status is requested from Codex, because its end notification may be lost. */
 interface CodexTurnProbeTarget {
   threadId: string
   turnId: string
@@ -22,7 +22,7 @@ export interface CodexTurnProbeSnapshot extends CodexTurnProbeTarget {
   finalMessageId?: string
 }
 
-/** Reads the answer to "thread/read". */
+/** Reads the status of a turn from the response to "thread/read". */
 function readCodexTurnProbeSnapshot(result: unknown, target: CodexTurnProbeTarget): CodexTurnProbeSnapshot {
   const unknown = (unknownReason: CodexTurnProbeSnapshot['unknownReason']): CodexTurnProbeSnapshot => ({
     ...target,
@@ -67,18 +67,18 @@ const codexTurnReconcileRepeatDelayMs = 30_000
 const codexTurnReconcileRequestTimeoutMs = 5000
 
 interface ReconcilerOptions {
-  /** The main agent and all that have not ended, as they are now. */
+  /** Returns the main agent and all collaborators that haven't ended. */
   agents: () => AgentRun[]
   server: Pick<CodexAppServer, 'request' | 'activity'>
-  /** All turns have ended. Answers whether that ends the whole turn. */
+  /** Called when all turns have ended. Returns true if the whole turn is over. */
   onEnded: (snapshots: CodexTurnProbeSnapshot[]) => boolean
   log: (level: 'debug' | 'warn', event: string, details: Record<string, unknown>) => void
 }
 
-/** Asks Codex for the state of a quiet turn, since the message of its end may have got lost. */
+/** Requests the status of an idle turn from Codex, because its end notification may be lost. */
 export class CodexTurnReconciler {
   readonly #options: ReconcilerOptions
-  /** Raised by every sign of life of the main agent; an answer to an older question counts no more. */
+  /** Incremented at every activity of the main agent. Responses to earlier requests are then outdated. */
   #epoch = 0
   #timer: NodeJS.Timeout | undefined
   #asking = false
@@ -89,7 +89,7 @@ export class CodexTurnReconciler {
     this.#options = options
   }
 
-  /** The main agent showed that it is alive. */
+  /** Postpones the next request, because the main agent is active. */
   rootActive(reason: string): void {
     this.#epoch++
     this.#lastActivity = { at: Date.now(), reason }
@@ -114,7 +114,7 @@ export class CodexTurnReconciler {
     if (outdated()) return
     if (this.#asking) return this.schedule()
     const agents = this.#options.agents()
-    // Its last turn is an older one until the new one has begun.
+    // Until a collaborator's new turn has begun, Codex would report its previous turn.
     if (agents.some((agent) => server.activity.mayBeginYet(agent))) return this.schedule(maxTurnStartMs)
     const targets = agents.flatMap((agent) => this.#target(agent) ?? [])
     if (targets.length < agents.length) {
@@ -144,7 +144,7 @@ export class CodexTurnReconciler {
   }
 
   #target({ threadId, turnId, role }: AgentRun): CodexTurnProbeTarget | undefined {
-    // A collaborator of an earlier turn, spoken to in this one, has the turn that it had then.
+    // A collaborator from an earlier turn that is called again has no turn ID here. Use the last turn of its thread.
     const lastTurnId = turnId ?? (threadId && this.#options.server.activity.lastTurn(threadId))
     return threadId && lastTurnId ? { threadId, turnId: lastTurnId, isRoot: role === 'main' } : undefined
   }

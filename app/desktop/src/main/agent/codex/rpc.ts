@@ -6,7 +6,7 @@ import { readJsonLines } from '../turn/json-lines.ts'
 
 export type JsonRpcId = number | string
 
-/** One JSON object a line, without a version member. */
+/** A JSON-RPC message without the version field. Each line contains one. */
 export interface JsonRpcMessage {
   id?: JsonRpcId
   method?: string
@@ -17,21 +17,21 @@ export interface JsonRpcMessage {
 
 export interface RequestOptions {
   timeoutMs?: number
-  /** False for a question that says nothing about the agent's work. */
+  /** False if the response doesn't show that the agent is working. */
   countsAsActivity?: boolean
 }
 
-/** What the connection tells its owner, in the order in which the lines came. */
+/** Callbacks of a connection, called in the order in which the lines were received. */
 interface JsonRpcOwner {
-  /** An answer to a request came in. */
+  /** Called for a response to a request. */
   onAnswer(method: string, message: JsonRpcMessage, countsAsActivity: boolean): void
-  /** A message of the other side's own: a notification, or a request when it has an id. */
+  /** Called for a notification from the other side, or for a request if the message has an ID. */
   onMessage(message: JsonRpcMessage): void
-  /** A line that is no JSON object. */
+  /** Called for a line that isn't a JSON object. */
   onUnreadable(line: string): void
-  /** An answer that nobody waits for any more. */
+  /** Called for a response whose request is no longer pending. */
   onLateAnswer(id: number): void
-  /** What is sent, and what could not be. */
+  /** Logs what is sent, and what couldn't be sent. */
   log(level: LogLevel, event: string, details: object): void
 }
 
@@ -45,7 +45,8 @@ interface PendingRequest {
   timeout?: NodeJS.Timeout
 }
 
-/** Requests, answers and notifications over a child's standard streams. Knows nothing of what they mean. */
+/** Exchanges requests, responses and notifications over the standard streams of a child process, regardless of their
+ * meaning. */
 export class JsonRpcConnection {
   readonly #pending = new Map<number, PendingRequest>()
   readonly #input: Writable
@@ -66,7 +67,8 @@ export class JsonRpcConnection {
     return this.#pending.size
   }
 
-  /** Gives the whole answer. Fails with the other side's own words, a write error or a time-out. */
+  /** Sends a request and returns the whole response. Rejects with the other side's error message, a write error or a
+   * timeout. */
   request(method: string, params?: unknown, options: RequestOptions = {}): Promise<JsonRpcMessage> {
     const id = ++this.#lastId
     return new Promise((resolve, reject) => {
@@ -113,7 +115,7 @@ export class JsonRpcConnection {
     this.#write({ id, error: { code: -32601, message } })
   }
 
-  /** Nothing more will be answered. */
+  /** Rejects all pending requests, because they won't get a response. */
   failPending(error: Error): void {
     for (const id of [...this.#pending.keys()]) this.#take(id)?.reject(error)
   }
@@ -148,6 +150,7 @@ export class JsonRpcConnection {
   }
 }
 
-/** A text with half a character in it would never be answered: strict readers refuse the whole line. */
+/** Returns the line for a message. Replaces incomplete surrogate pairs in strings: a strict parser would reject the
+ * whole line, and the request would never get a response. */
 const toLine = (message: JsonRpcMessage): string =>
   `${JSON.stringify(message, (_, value) => (typeof value === 'string' ? wellFormed(value) : value))}\n`

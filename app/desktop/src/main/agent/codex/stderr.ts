@@ -1,4 +1,4 @@
-/** What Codex writes beside its protocol: noise, a passing trouble of a tool, or something the user should see. */
+/** Error output of Codex: noise, a temporary problem of a tool, or something that the user should see. */
 export type CodexStderr =
   | {
       kind: 'suppress'

@@ -1,4 +1,4 @@
-/** Answers requests for short texts. The log gets lengths and counts, never a text. */
+/** Handles requests for short texts. The log contains lengths and counts, never a text. */
 import type { Handlers } from '../../../bridge/contract.ts'
 import { logged } from '../../workspace/logged-request.ts'
 import { generateLocalCommitMessage, generateLocalDailySummary, generateModelText } from './model-text.ts'

@@ -1,4 +1,4 @@
-/** Short texts for other features, each from an agent of its own: commit messages and the daily report. */
+/** Generates short texts for other features, each with a separate agent: commit messages and the daily summary. */
 import { isAbsolute } from 'node:path'
 import { isLocalProvider } from '@quillmere/domain/agent-clients'
 import type {
@@ -18,7 +18,7 @@ import { runtimeFolder } from './folder.ts'
 import { promptOnce } from './prompt-once.ts'
 import { buildAgentTextPrompt, buildCommitMessagePrompt, sanitizeCommitSubject } from './text.ts'
 
-/** Answers failures as results. Fails only when the choice of model cannot be resolved. */
+/** Generates a text. Errors are part of the result. Rejects only if the model choice can't be resolved. */
 export const generateModelText = (request: ModelTextRequest): Promise<ModelTextResult> =>
   generate(request, {
     taskId: request.taskId ? `${request.taskId}:model-text` : `model-text-${Date.now()}`,
@@ -34,7 +34,7 @@ export const generateModelText = (request: ModelTextRequest): Promise<ModelTextR
     },
   })
 
-/** Only for the user's own Codex and Claude Code. */
+/** Generates a commit message. Supports only the user's own Codex and Claude Code. */
 export async function generateLocalCommitMessage(
   request: LocalCommitMessageRequest,
 ): Promise<LocalCommitMessageResult> {
@@ -49,7 +49,7 @@ export async function generateLocalCommitMessage(
   return { ...result, message: text }
 }
 
-/** Only for the user's own Codex and Claude Code. */
+/** Generates a daily summary. Supports only the user's own Codex and Claude Code. */
 export const generateLocalDailySummary = (request: LocalDailySummaryRequest): Promise<ModelTextResult> =>
   generate(request, {
     taskId: `daily-summary-${Date.now()}`,
@@ -69,14 +69,14 @@ const localTexts = (what: string): TextRequest['texts'] => ({
 
 interface TextRequest {
   taskId: string
-  /** Below the runtime folder; stands in for a worktree that is not here. */
+  /** Name of a folder below the runtime folder. It is used if the worktree isn't on this machine. */
   folder: string
   prompt: string
   timeoutMs: number
   needsNetworkAtOnce?: boolean
   clean?: (text: string) => string
   texts: {
-    /** Given where only the user's own programs may answer. */
+    /** Error message for other providers. Set if only the user's own programs may be used. */
     notLocal?: string
     notReady: string
     empty: string
@@ -127,7 +127,7 @@ async function generate(
   }
 }
 
-/** The worktree of a task on an SSH host does not exist on this machine. */
+/** Returns the worktree if it exists on this machine. The worktree of a task on an SSH host doesn't. */
 function worktreeHere(path = ''): string | undefined {
   const folder = expandHome(path)
   return isAbsolute(folder) && isFolder(folder) ? folder : undefined

@@ -8,14 +8,14 @@ import { waitingForNetwork } from '../translator/service-errors.ts'
 interface OncePrompt extends Pick<SessionInput, 'userId' | 'taskId' | 'cwd' | 'runtime'> {
   prompt: string
   timeoutMs: number
-  /** Tells that the limit has passed. */
+  /** Error message after the timeout. */
   timeoutMessage: string
-  /** Fails as soon as the way to the model is broken. */
+  /** If true, rejects as soon as the connection to the model is interrupted. */
   needsNetworkAtOnce?: boolean
 }
 
-/** Runs one prompt on an agent of its own and answers its last message. Status and stop of turns do not know this
- * agent. One limit covers its start and its work: neither may keep the user waiting for ever. */
+/** Runs one prompt with a separate agent, and returns the agent's last message. The functions that report and stop
+ * turns don't know this agent. One timeout covers its start and its work, so that the user never waits forever. */
 export async function promptOnce({
   prompt,
   timeoutMs,
@@ -33,14 +33,14 @@ export async function promptOnce({
   const limit = setTimeout(() => giveUp(new Error(timeoutMessage)), timeoutMs)
   signal?.addEventListener('abort', () => giveUp(abortError()), { once: true })
   const onReconnect = (reason: string) => {
-    // A turn waits for minutes. Here somebody stands before a commit or a report.
+    // A turn waits for the network for minutes. Here the user is waiting for a commit or a summary.
     if (reason.startsWith(waitingForNetwork)) giveUp(new Error('The model cannot be reached.'))
     else if (needsNetworkAtOnce) giveUp(new Error(reason))
   }
   const work = async () => {
     await session.start()
     const { lastMessage = '' } = await session.runTurn(prompt, { onReconnect })
-    // Nothing of it may be at work any more when the caller goes on, such as with a commit.
+    // End the agent before the caller continues, for example with a commit.
     await endSession(session)
     return lastMessage
   }
@@ -51,7 +51,7 @@ export async function promptOnce({
   } finally {
     clearTimeout(limit)
     const ended = endSession(session)
-    // Who stops an operation wants nothing of it at work any more.
+    // After a stop, nothing of the operation may still be running.
     if (signal?.aborted) await ended
   }
 }

@@ -37,7 +37,7 @@ const commitLanguageRule = (language: string | undefined): string =>
 export const commitLanguageInstruction = (language: string | undefined): string =>
   `Write the commit message in ${isChinese(language) ? 'Simplified Chinese' : 'English'} by default. Keep professional terms in English, such as rebase, worktree, commit, branch, and diff.`
 
-/** The commit message without what models put around it: quotes, a heading, spare empty lines. */
+/** Returns a commit message without what models add around it: quotes, a heading and extra empty lines. */
 export function sanitizeCommitSubject(text = ''): string {
   const lines = text
     .replace(/^["'`]+|["'`]+$/g, '')

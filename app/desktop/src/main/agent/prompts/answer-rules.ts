@@ -35,7 +35,7 @@ export const workProgressPrompt = [
   '- Keep these checklist updates focused on user-visible progress and outcomes; avoid dumping internal tool activity.',
 ].join('\n')
 
-/** The agent refuses shorter waits. */
+/** Minimum timeout that the agent accepts. */
 const CODEX_MULTI_AGENT_WAIT_MIN_TIMEOUT_MS = 10_000
 const CODEX_MULTI_AGENT_WAIT_RECOMMENDED_TIMEOUT_MS = 30_000
 

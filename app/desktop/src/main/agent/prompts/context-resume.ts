@@ -1,11 +1,11 @@
-/** The newest messages of a conversation, for an agent that does not know it. */
+/** Prompts with the newest messages of a conversation, for an agent that doesn't know them. */
 import type { ContextResume, ContextResumeMessage } from '@quillmere/domain/agent-turn'
 import {
   normalizeContextResumeMessages,
   normalizeContextResumeString,
 } from '@quillmere/domain/context-resume'
 
-/** Empty when there is no message to tell of. */
+/** Returns the messages for a new thread, or an empty string if there are none. */
 export const buildContextResumePrompt = (resume: ContextResume | undefined): string =>
   contextBlock(resume, {
     first: [
@@ -19,7 +19,7 @@ export const buildContextResumePrompt = (resume: ContextResume | undefined): str
     last: 'End of recent task chat context.',
   })
 
-/** For a thread that goes on. */
+/** Returns the messages that are missing from a resumed thread. */
 export const buildMissedMessagesPrompt = (missed: ContextResume | undefined): string =>
   contextBlock(missed, {
     first: [

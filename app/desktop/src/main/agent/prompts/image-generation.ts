@@ -3,7 +3,7 @@ import type { ImageGenerationRoute } from '@quillmere/domain/selection'
 const noSubstitutes =
   'Do not substitute SVG, HTML, canvas, or locally scripted placeholder images unless the user explicitly asks for vector output or deterministic code-native graphics.'
 
-/** Tells the agent how it gets images, or why it cannot. */
+/** Returns the prompt that tells the agent how to generate images, or why it can't. */
 export function buildAgentImageGenerationPrompt(route: ImageGenerationRoute): string {
   if (route.status === 'unavailable')
     return `Raster image generation is unavailable for this ProviderModel. If the user asks for it, explain: ${route.reason}`

@@ -1,7 +1,8 @@
 import type { AgentTaskTurnRequest } from '@quillmere/domain/agent-turn'
 import { normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
 
-/** What a command on a host reads. Windows PowerShell 5.1 pipes "?" for letters beyond ASCII. */
+/** Returns advice on the standard input of commands on a host. In a pipe, Windows PowerShell 5.1 replaces non-ASCII
+ * letters with "?". */
 export const remoteInputAdvice = (target: string): string[] => [
   'It reads its standard input, so in loops write `quillmere-remote-exec COMMAND </dev/null`.',
   `Programs that ask questions get the end of their input there. Only for these use \`ssh -t ${target}\`.`,
@@ -12,7 +13,7 @@ export const remoteInputAdvice = (target: string): string[] => [
     : []),
 ]
 
-/** Tells the agent of a task on an SSH host where its worktree is; empty for a local one. */
+/** Returns the prompt that tells the agent where its worktree is on an SSH host. Empty for a local worktree. */
 export function buildRemoteWorkspacePrompt({
   location,
   worktreePath,

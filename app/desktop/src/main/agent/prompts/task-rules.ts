@@ -1,4 +1,4 @@
-/** Rules that only tasks carry, in the project's language. */
+/** Rules that only tasks include in their prompts, in the project's language. */
 
 type Bilingual = { en: readonly string[]; zh: readonly string[] }
 

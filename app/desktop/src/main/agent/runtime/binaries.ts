@@ -9,7 +9,7 @@ import { agentRuntimeConfig } from './config.ts'
 
 const windows = process.platform === 'win32'
 
-/** Holds the Codex build and the tool servers, in the packaged application and in development. */
+/** Folder of the Codex build and the tool servers, in the packaged application and in development. */
 export const agentResourcesPath = () => join(appFolder(), 'resources')
 
 const targetTriples: Record<string, string> = {
@@ -33,7 +33,7 @@ function bundledCodexBinaryCandidates(): string[] {
   ].map((folder) => join(agentResourcesPath(), folder, program))
 }
 
-/** The Codex that comes with the application. It also runs the models of custom providers. */
+/** Returns the path of the bundled Codex, which also runs the models of custom providers. */
 export function resolveQuillmereCodexBinary(): string {
   const program = findCodex()
   if (isGitLfsPointer(program))
@@ -83,19 +83,19 @@ function resolvePathExecutable(name: string): string | undefined {
   return findProgram(name, folders, extensions)
 }
 
-/** A checkout without large files holds a short text in their place. */
+/** True if the file is a Git LFS pointer. A checkout without LFS files contains such a short text in their place. */
 export const isGitLfsPointer = (path: string): boolean =>
   firstCharacters(path, 80).startsWith('version https://git-lfs.github.com/spec/v1')
 
-/** What a command shim of npm starts. `cmd.exe` would run the shim, which takes no folder on the network to work in and
- * works in that of Windows instead. */
+/** Returns the program that an npm command shim starts, or `path` itself if it is no such shim. `cmd.exe`, which runs
+ * shims, can't use a network folder as the working directory and uses the Windows folder instead. */
 export function programBehindShim(path: string): string {
   const shim = /\.(cmd|bat)$/i.test(path) ? firstCharacters(path, 4096) : ''
   const [, program] = /"%(?:~dp0|dp0%)\\([^"]+)"\s+%\*/.exec(shim) ?? []
   return program ? join(dirname(path), program) : path
 }
 
-/** The interpreter of a program that is a script for `node`, else nothing. It may lie in the folder as well. */
+/** Returns the interpreter if the program is a script for `node`, else undefined. Looks in `folder` first. */
 export function nodeInterpreterOf(path: string, folder: string): string | undefined {
   const line = firstCharacters(path, 120).split('\n', 1)[0] ?? ''
   if (!line.startsWith('#!') || !/\bnode\b/.test(line)) return undefined

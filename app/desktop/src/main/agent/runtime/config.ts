@@ -10,17 +10,17 @@ import { appInfo } from '../../shell/app-info.ts'
 import { readLocalCodexEnv } from '../settings/local-cli-env.ts'
 
 export interface AgentRuntimeConfig {
-  /** Of the service's model gateway. */
+  /** URL of the service's model gateway. */
   baseUrl: string
-  /** The model of requests that name none. */
+  /** Model for requests that don't name one. */
   model: string
-  /** Stands in for the Codex that comes with the application; only for development. */
+  /** Path of a Codex that replaces the bundled one; for development only. */
   binary?: string
-  /** Where the user's own agent programs are; empty texts where nothing is set. */
+  /** Paths of the user's own agent programs; empty strings if not set. */
   paths: LocalRuntimePaths
 }
 
-/** Read anew for each request, so that a saved change holds at once. */
+/** Returns the current configuration. Called for each request, so that saved changes apply at once. */
 export function agentRuntimeConfig(overrides: LocalRuntimeOverrides = {}): AgentRuntimeConfig {
   const saved = readLocalCodexEnv()
   const setting = (key: string) => environment(key) || saved[key]
@@ -37,7 +37,7 @@ const environment = (name: string): string | undefined =>
 
 const quillmereModelGatewayBaseUrl = () => joinApiUrl(getApiRuntimeConfig().baseUrl, '/model/openai')
 
-/** As the agent wants it: ending in "/v1". */
+/** Returns the URL in the form that Codex needs, ending in "/v1". */
 export function normalizeBaseUrl(url: string): string {
   const base = joinApiUrl(url, '').slice(0, -1)
   return base.endsWith('/v1') ? base : `${base}/v1`

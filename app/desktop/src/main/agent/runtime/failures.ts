@@ -1,12 +1,12 @@
-/** What programs and services print when they fail, and the one sentence that their user reads: what has failed, in the
- * words of the one who knows, and what helps. */
+/** Turns the error output of programs and services into one sentence for the user: what failed, in the words of the
+ * program that knows the cause, and what to do about it. */
 import { redactedMessage } from '../../shell/redaction.ts'
 import type { SessionRuntime } from '../session-records.ts'
 import { codexLogin, readClaudeCodeVersion, readCodexVersion } from './launch.ts'
 
 type Program = Pick<SessionRuntime, 'provider' | 'appServerBinary' | 'claudeBinary'>
 
-/** What an older program prints where we ask for something that it does not know yet. */
+/** Error messages of a program that is too old to support an option or request of ours. */
 const tooOld =
   /unknown variant `quillmere`|unexpected argument '--|unknown option '--|unrecognized subcommand/
 const loggedOut: Partial<Record<SessionRuntime['provider'], RegExp>> = {
@@ -34,7 +34,8 @@ export async function explainFailure(
     : `Codex is not logged in. Run codex login in a terminal, then try again: ${codexLogin(codex)}`
 }
 
-/** Why a program has ended, where it says so itself. Others only warn there, or print the place in their code. */
+/** Returns the reason for a program's exit, if its error output has a line "error: …". Other programs write only
+ * warnings or source locations there. */
 export function lastWords(errorOutput: string): string | undefined {
   return [...errorOutput.matchAll(/^error: (.+)/gim)].at(-1)?.[1]
 }

@@ -1,4 +1,4 @@
-/** Where agents live: a home of their own for each user, so that they never touch the user's own set-up. */
+/** Home folders of agents. Each account has its own, so that agents never touch the user's own configuration. */
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, symlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
@@ -15,7 +15,7 @@ import type { SessionRuntime } from '../session-records.ts'
 
 export const runtimeUserSegment = (userId: unknown): string => normalizePathSegment(userId, 'anonymous')
 
-/** Names a task's or a custom model's own file or folder. */
+/** Returns the ID of a task or custom model as a file or folder name. */
 export const runtimeItemSegment = (id: unknown): string => pathSegment(id, { fallback: 'item' })
 
 const inRoot =
@@ -24,12 +24,12 @@ const inRoot =
     join(codexPhaseRootPath(user), ...names)
 
 export const codexHomePath = inRoot('home')
-/** For temporary files of ours. Agents have a folder of their own. */
+/** Folder for this application's own temporary files. Agents use `agentTemporaryFolder`. */
 export const codexTempPath = inRoot('tmp')
 export const codexUserHomePath = inRoot('user-home')
 
-/** Creates the folder for temporary files of an agent's programs, such as the sockets of a browser. Nobody empties it but
- * the system: commands may go on when their agent has ended. */
+/** Creates the folder for temporary files of an agent's programs, such as the sockets of a browser. Only the system
+ * empties it, because commands may still run after their agent has exited. */
 function agentTemporaryFolder(user: string): string {
   const folder = privateTemporaryFolder('agents', 20)
   if (!folder) return codexTempPath(user)
@@ -39,7 +39,7 @@ function agentTemporaryFolder(user: string): string {
   return own
 }
 
-/** Where the programs of an agent in a home of ours look for the folders of their user. */
+/** Returns the environment variables that name the user folders of an agent in its own home. */
 export function agentFolders(user: string) {
   const [home, temp] = [codexUserHomePath(user), agentTemporaryFolder(user)]
   return {
@@ -56,7 +56,7 @@ export function agentFolders(user: string) {
   }
 }
 
-/** The settings of the user's npm as an agent was given them last. */
+/** File with the user's npm settings as they were last copied into the agent's home. */
 export const lastNpmCopyPath = inRoot('last-copy.npmrc')
 
 export const customCodexHomePath = (user: string, configId = 'unknown') =>
@@ -65,11 +65,11 @@ export const customCodexHomePath = (user: string, configId = 'unknown') =>
 export const codexUsageContextPath = (user: string, taskId: string) =>
   join(codexTempPath(user), `usage-context-${runtimeItemSegment(taskId)}.json`)
 
-/** What Quillmere adds to the system prompt of a task's Claude Code. */
+/** File with Quillmere's additions to the system prompt of a task's Claude Code. */
 export const claudeRulesPath = (user: string, taskId: string) =>
   join(codexTempPath(user), `claude-rules-${runtimeItemSegment(taskId)}.md`)
 
-/** The home that a Codex session runs with; Claude Code has none. */
+/** Returns the Codex home of a session. Claude Code has none. */
 export function codexHomePathForRuntime(
   user: string,
   runtime: Pick<SessionRuntime, 'provider' | 'codexHome' | 'customConfigId'>,
@@ -85,14 +85,15 @@ export const normalizeQuickMessageConversationId = (conversationId: unknown): st
   normalizePathSegment(conversationId, 'default')
 export const quickMessageTaskId = (conversationId: string) => `quick-message:${conversationId}`
 
-/** A conversation's own folder, created when missing. */
+/** Returns the conversation's own folder, and creates it if it's missing. */
 export function quickMessageWorkspacePath(userId: unknown, conversationId: unknown): string {
   const path = quillmereQuickMessageConversationPath(userId, conversationId)
   mkdirSync(path, { recursive: true })
   return path
 }
 
-/** Lets a home of ours have a folder of the user's own. */
+/** Links one of the user's own folders into an agent's home, unless the agent's home already has a folder of that
+ * name. */
 export function bridgeUserFolder(runtimeHome: string, name: string): void {
   const source = join(quillmereUserHomePath(), name)
   const link = join(runtimeHome, name)

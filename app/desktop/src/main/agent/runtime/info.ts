@@ -4,7 +4,7 @@ import { resolveQuillmereCodexBinary } from './binaries.ts'
 import { buildCodexEnvForRuntime } from './environment.ts'
 import { runVersionProbe } from './launch.ts'
 
-/** The version of the Codex that comes with the application. Never fails. */
+/** Returns the version of the bundled Codex. Never rejects. */
 export async function getCodexRuntimeInfo(): Promise<CodexRuntimeInfo> {
   try {
     const binary = resolveQuillmereCodexBinary()

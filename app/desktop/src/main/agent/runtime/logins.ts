@@ -11,14 +11,16 @@ export const holdsLogin = (text: string): boolean =>
 const loginValues = [
   // ann:word@proxy
   /[^\s:/"']+:[^\s@/"']+@/,
-  // Some services put a token into the path or after it.
+  // Some services put a token into the URL's path or query.
   /https?:\/\/\S*\/(?=\w*[a-z])(?=\w*\d)\w{16,}\b/i,
   /[?&]\w*(token|key|secret)\w*=/i,
-  // Of npm it is half a login. Others name the company's own authority so.
+  // In npm's settings `cert` is a client certificate, which is half a login. Other tools use the name for the
+  // certificate of the company's own authority.
   /^cert\s*=\s*"?-----BEGIN/,
 ]
 
-/** Lines with a name and a value. A value goes on in lines that begin with a blank. */
+/** Splits settings into entries, each with a name and a value. A line that starts with whitespace continues the
+ * value. */
 export const entriesOf = (text: string): string[] =>
   text
     .split(/\n(?=\S)/)

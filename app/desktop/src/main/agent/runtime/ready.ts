@@ -1,4 +1,4 @@
-/** Checks that a runtime can run, and lays out the home that its agent works with. */
+/** Checks that a runtime can run, and creates the home folder of its agent. */
 import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { writeCodexRuntimeToken } from '../../shell/session.ts'
@@ -14,7 +14,8 @@ import { buildLocalClaudeCodeEnv } from './environment.ts'
 import { agentFolders, codexHomePath, customCodexHomePath } from './homes.ts'
 import { codexLogin } from './launch.ts'
 
-/** Another program than the one that is set would give the code to another account. */
+/** Throws if the configured program doesn't exist. Another installed program is no substitute: it may be logged in to
+ * another account, which would then receive the code. */
 function assertExists(binary: string | undefined, program: string, complaint: string): void {
   if (!binary) throw new Error(complaint)
   if (!existsSync(binary)) throw new Error(`Configured ${program} binary does not exist: ${binary}`)
@@ -28,7 +29,7 @@ export function assertClaudeCodeReady({ claudeBinary = '' }: SessionRuntime): vo
   )
   if (isGitLfsPointer(claudeBinary))
     throw new Error(`Claude Code runtime is a Git LFS pointer, not an executable: ${claudeBinary}.`)
-  // Nothing may be spent before its user has said by whom.
+  // Don't start before the user has decided whether the account or the API key pays.
   if (billingSource(buildLocalClaudeCodeEnv(claudeBinary)) === 'unknown')
     throw new Error(
       'Claude Code finds an ANTHROPIC_API_KEY beside your Claude account. Start `claude` once in a terminal: it asks which of them pays, and keeps the answer.',
@@ -95,7 +96,7 @@ export async function ensureCustomCodexHome(user: string, runtime: SessionRuntim
   await keepPrivateFile(join(home, 'config.toml'), customCodexConfig(runtime, url))
 }
 
-/** Nearly always they are there, and finding that out in the background takes longer. */
+/** Creates the folders synchronously: nearly always they exist, and checking that asynchronously takes longer. */
 function makeAgentFolders(user: string, codexHome: string): void {
   for (const path of new Set([codexHome, ...Object.values(agentFolders(user))]))
     mkdirSync(path, { recursive: true })

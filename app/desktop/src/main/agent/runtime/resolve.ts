@@ -28,8 +28,8 @@ interface ModelChoice {
   selection?: AgentSelection
 }
 
-/** Finds out what a request's choice of model comes to. Fails with a readable sentence when the choice no longer
- * exists. Every road to an agent passes here, so the credentials are remembered for redaction here. */
+/** Returns the runtime for the model that a request has chosen. Rejects with a readable message if the choice no
+ * longer exists. Every agent request is resolved here, so its credentials are registered for redaction here. */
 export async function resolveCodexSessionRuntime(
   request: ModelChoice & { authToken?: string },
   { config = agentRuntimeConfig(), withTodo = false } = {},
@@ -45,14 +45,14 @@ export async function resolveCodexSessionRuntime(
   if (provider === 'custom') {
     const id = customConfigIdFromAgentModelId(runtime.displayModel) ?? ''
     const stored = await readCustomModelSecret(id, providerId)
-    // One that was deleted a moment ago is told by the check before the start.
+    // If the model was deleted a moment ago, the check before the start reports that.
     return { ...runtime, ...(stored && customFields(stored)), quillmereTodoEnabled }
   }
   await shellEnvironmentReady(stopSignal())
   return { ...runtime, quillmereTodoEnabled, ...localClients[provider].locate(config.paths) }
 }
 
-/** The runtime of a custom model that need not be saved. */
+/** Returns the runtime of a custom model, which may be unsaved. */
 export function customRuntimeFromConfig(
   config: WithApiKey<CustomModelConfig>,
   thinkingLevel?: string,

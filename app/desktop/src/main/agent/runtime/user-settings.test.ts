@@ -24,7 +24,7 @@ const writeUsers = (file: string, ...lines: string[]) => write(join(home.path, f
 const read = (...path: string[]) => readFileSync(join(...path), 'utf8')
 const copied = (...path: string[]) => read(...path).replace(/^# Settings of your user.*\n/, '')
 
-/** All that lies below a folder, in one text. */
+/** Returns the text of all files below a folder. */
 const textBelow = (folder: string): string =>
   readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
@@ -52,7 +52,7 @@ test("an agent's home has the settings of its user, and none of their logins", a
     'cert="-----BEGIN CERTIFICATE-----\\nhers"',
     'key="-----BEGIN PRIVATE KEY-----\\nhers"',
   )
-  // pip fails if a section or a setting stands there twice.
+  // pip fails if a section or a setting occurs twice in a file.
   writeUsers(pipFile, '[global]', 'timeout = 60', 'index-url = https://old.example/')
   writeUsers(
     process.platform === 'win32' ? 'AppData/Roaming/pip/pip.ini' : '.config/pip/pip.conf',
@@ -128,7 +128,7 @@ test("an agent's home has the settings of its user, and none of their logins", a
     'filter.lfs.required=true',
   ])
 
-  // A parser shows the lines around a mistake.
+  // A parser's error message quotes the lines around the mistake.
   writeUsers('.cargo/config.toml', 'token = "hers', '[')
   writeUsers('.docker/config.json', '{"auth": "hers"')
   await syncUserSettings('u', home.path)

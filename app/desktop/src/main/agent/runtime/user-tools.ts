@@ -1,8 +1,8 @@
-/** What agents find of their user's tools. Programs, downloads and settings are the user's, logins are not: so a command
- * does for an agent what it does in the user's terminal, unless it needs a login.
+/** Gives agents the tools of their user. Programs, downloads and settings are the user's, but logins are withheld. A
+ * command works for an agent as in the user's terminal, unless it needs a login.
  *
- * An agent in a home of ours is told of them here. With "Auto Permission" commands write into no home, which also holds
- * for the user's own Codex: so their downloads get folders of their own. */
+ * An agent in its own home finds the tools through environment variables. With "Auto Permission", commands can't
+ * write to any home folder, even those of the user's own Codex. Their downloads are saved in separate folders. */
 import { mkdirSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { codexPhaseRootPath, quillmereUserHomePath } from '../../shell/home.ts'
@@ -14,7 +14,8 @@ import { copyCargoSettings } from './user-settings.ts'
 
 type Environment = NodeJS.ProcessEnv
 
-// What passes of the user's variables: those that name folders, and these. Any other may be a secret.
+// Variables of the user to pass on: those whose values are folders, and the ones in `passed`. Any other may be a
+// secret.
 
 const named = (...names: string[]) => new RegExp(`^(${names.join('|')})$`, 'i')
 
@@ -30,22 +31,24 @@ const passed = named(
   'PUB_HOSTED_URL',
 )
 
-/** Folders that hold logins or settings, and those that are not about the tools of commands. */
+/** Variables to withhold although their values are folders. The folders contain logins or settings, or have nothing
+ * to do with the tools of commands. */
 const withheld = named(
   '.*CACHE.*',
   '.*(?<!PKG_)CONFIG.*',
   '(ANSIBLE_|BUNDLE_USER_|CARGO_|COMPOSER_|CURL_|GNUPG|GRADLE_USER_|MINIKUBE_|MYSQL_|PULUMI_)HOME',
   'DOCKER_CERT_PATH',
-  // A shell would read its user's start files from there, and what they export.
+  // A shell would run the user's startup files from this folder, and get the variables that they export.
   'ZDOTDIR',
   '(CODEX|GIT|NPM|QUILLMERE)_.*',
   'PATH|PWD|OLDPWD|INIT_CWD|XDG_RUNTIME_DIR',
 )
 
-/** With these a command can show something, and do whatever the user's desktop lets it. */
+/** Variables that give access to the screen. With them a command can open windows, and do whatever the user's desktop
+ * allows. */
 const screen = ['DISPLAY', 'WAYLAND_DISPLAY', 'XAUTHORITY', 'XDG_RUNTIME_DIR']
 
-// What is named: where tools look below the home that they are told. On Linux, macOS and Windows.
+// The user's folders for tools that would otherwise look in the agent's home, on Linux, macOS and Windows.
 
 const installed: Record<string, [linux: string, macOS: string, windows: string]> = {
   ASDF_DATA_DIR: ['.asdf', '.asdf', ''],
@@ -57,14 +60,14 @@ const installed: Record<string, [linux: string, macOS: string, windows: string]>
     'AppData/Local/ms-playwright',
   ],
   PUPPETEER_CACHE_DIR: ['.cache/puppeteer', '.cache/puppeteer', '.cache/puppeteer'],
-  // On macOS each version has a folder of its own below the linked one.
+  // On macOS, each Python version has its own folder below `Library/Python`, which is linked instead.
   PYTHONUSERBASE: ['.local', '', 'AppData/Roaming/Python'],
   RUSTUP_HOME: ['.rustup', '.rustup', '.rustup'],
-  // Private packages that the user has installed come from there without a login.
+  // Lets the agent install private packages that the user has installed before, without a login.
   npm_config_cache: ['.npm', '.npm', 'AppData/Local/npm-cache'],
 }
 
-// What moves with "Auto Permission": each variable to a folder of its own below an open one.
+// Folders for downloads with "Auto Permission": each variable gets its own subfolder of a writable folder.
 
 const downloads: Record<string, string> = {
   XDG_CACHE_HOME: '',
@@ -74,7 +77,7 @@ const downloads: Record<string, string> = {
   DENO_DIR: 'deno',
   GOCACHE: 'go-build',
   GOMODCACHE: 'go/pkg/mod',
-  // Beside the modules it holds their checksums.
+  // Go saves the checksums of modules here, too.
   GOPATH: 'go',
   GRADLE_USER_HOME: 'gradle',
   MAVEN_USER_HOME: 'maven',
@@ -89,19 +92,19 @@ const downloads: Record<string, string> = {
   npm_config_cache: 'npm',
 }
 
-/** These are large. Who has none can get some. */
+/** Browsers are large, so agents use the user's. If there are none, an agent can download its own. */
 const browsers = ['CYPRESS_CACHE_FOLDER', 'PLAYWRIGHT_BROWSERS_PATH', 'PUPPETEER_CACHE_DIR']
 
 // Variables
 
-/** For an agent in a home of ours: what its commands find by the environment alone. */
+/** Returns the variables through which the commands of an agent in its own home find the user's tools. */
 export function toolVariables(): Environment {
   const all = Object.entries(shellEnvironment())
   const found = all.filter(([name, value = '']) => passes(name, value))
   return { ...Object.fromEntries(found), ...installedFolders() }
 }
 
-/** Where they are set to, or else lie by themselves. */
+/** Returns the user's tool folders: the configured one or else the default one, if it exists. */
 function installedFolders(): Environment {
   const environment = shellEnvironment()
   const system = ['linux', 'darwin', 'win32'].indexOf(process.platform)
@@ -113,7 +116,7 @@ function installedFolders(): Environment {
   return Object.fromEntries(found)
 }
 
-/** For one that may do everything. */
+/** Returns the variables for access to the screen, for an agent with full access. */
 export const screenVariables = (): Environment =>
   Object.fromEntries(Object.entries(shellEnvironment()).filter(([name]) => screen.includes(name)))
 
@@ -122,31 +125,31 @@ function passes(name: string, value: string): boolean {
   return passed.test(name) ? !holdsLogin(value) : !withheld.test(name) && namesFolders(value)
 }
 
-/** One folder or a list, as in PYTHONPATH. */
+/** True if the value is a folder or a list of folders, as in PYTHONPATH. */
 function namesFolders(value: string): boolean {
   const paths = value.split(delimiter).filter((path) => path && path !== '.')
-  // Whoever asks Windows for a folder of another machine may wait long.
+  // Accept only local paths: on Windows, checking a folder of another machine may take long.
   return paths.every((path) => /^(\/|[a-z]:[\\/])/i.test(path)) && paths.some(isFolder)
 }
 
 // Downloads with "Auto Permission"
 
-/** The folders that commands may write to, besides their worktree. What lies around them is closed: so none of them can
- * become a link, and we write nothing into them. */
+/** Returns the folders that commands may write to, besides their worktree. Their parent folders are read-only, so no
+ * command can replace them with a link. We write nothing into them. */
 export function downloadFolders(user: string): string[] {
   const root = codexPhaseRootPath(user)
   return [join(root, 'downloads'), join(root, 'cargo', 'registry'), join(root, 'cargo', 'git')]
 }
 
-/** Makes the folders, and answers the settings of a thread that lead its commands there. The agent's own process does not
- * go there: what it starts itself may write everywhere. */
+/** Creates the folders for downloads, and returns the thread settings that make commands use them. The agent's own
+ * process doesn't use them, because programs that it starts itself may write everywhere. */
 export async function openDownloads(
   user: string,
   provider: SessionRuntime['provider'],
 ): Promise<Environment> {
   const [folder = '', registry = ''] = downloadFolders(user)
   for (const path of downloadFolders(user)) mkdirSync(path, { recursive: true })
-  // Cargo keeps settings beside its downloads.
+  // Cargo keeps its settings beside its downloads.
   const cargo = dirname(registry)
   await copyCargoSettings(cargo)
   const found = installedFolders()
@@ -158,7 +161,7 @@ export async function openDownloads(
     ...mavenDownloads(folder, provider),
     CARGO_HOME: cargo,
   }
-  // One by one: the user's own Codex may set others.
+  // Set the variables one by one, to keep others that the user's own Codex sets.
   const settings = Object.entries(variables).map(([name, value]) => [
     `shell_environment_policy.set.${name}`,
     value,
@@ -166,7 +169,8 @@ export async function openDownloads(
   return Object.fromEntries(settings)
 }
 
-/** Maven takes no folder but as an option, and splits options at blanks. On Windows it heeds quotation marks. */
+/** Returns the options that set Maven's download folder. Maven has no variable for the folder, and splits options at
+ * spaces. Only on Windows does it respect quotation marks. */
 function mavenDownloads(folder: string, provider: SessionRuntime['provider']): Environment {
   const users = join(quillmereUserHomePath(), '.m2', 'repository')
   const plain = [`-Dmaven.repo.local=${join(folder, 'maven')}`, `-Dmaven.repo.local.tail=${users}`]

@@ -1,4 +1,4 @@
-/** The folder in which an agent works. */
+/** Working directories of agents. */
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { QuickMessageWorkspace } from '@quillmere/domain/agent-turn'
@@ -12,8 +12,8 @@ import {
   runtimeUserSegment,
 } from './homes.ts'
 
-/** The worktree itself, or the local folder that stands in for one on an SSH host. Nobody has checked yet that a
- * local folder exists. */
+/** Returns the working directory: the worktree itself, or the local proxy folder of a worktree on an SSH host.
+ * Doesn't check that a local folder exists. */
 export function resolveCodexCwd(worktreePath: string, location: WorkspaceLocation | undefined): string {
   const normal = normalizeWorkspaceLocation(location)
   if (normal.kind === 'local') return expandHome(worktreePath)
@@ -38,11 +38,11 @@ const proxyReadme = (target: string, worktreePath: string) =>
 export interface ResolvedQuickMessageWorkspace {
   worktreePath: string
   location?: Required<SshLocation>
-  /** Tells the agent where it works. */
+  /** Part of the prompt that tells the agent where it works. */
   prompt: string
 }
 
-/** Fails for an SSH workspace that names no host or folder. */
+/** Returns the workspace of a quick message conversation. Throws if an SSH workspace has no host or folder. */
 export function resolveQuickMessageWorkspace(
   userId: string,
   conversationId: string,
@@ -66,7 +66,7 @@ export function resolveQuickMessageWorkspace(
   return { worktreePath: folder, prompt: localWorkspaceRules(folder) }
 }
 
-/** The folder that its user has chosen for a conversation, else its own. */
+/** Returns the folder that the user has chosen for a conversation, or else the conversation's own folder. */
 export function localQuickMessageFolder(userId: string, conversationId: string, path = ''): string {
   const chosen = path.trim()
   return chosen && !isOwnFolderElsewhere(chosen, userId, conversationId)
@@ -74,7 +74,7 @@ export function localQuickMessageFolder(userId: string, conversationId: string, 
     : quickMessageWorkspacePath(userId, conversationId)
 }
 
-/** A conversation that began on another machine names its own folder there. */
+/** True if the path is the conversation's own folder on another machine, where the conversation began. */
 function isOwnFolderElsewhere(path: string, userId: string, conversationId: string): boolean {
   if (existsSync(expandHome(path))) return false
   const own = [

@@ -1,12 +1,12 @@
 import type { AssistantDelta } from '@quillmere/domain/agent-turn'
 import { recordMainPerfCounter } from '../../shell/log.ts'
 
-/** Agents stream their answer in pieces of a few characters. Joined for a moment, they cross to the page as few,
- * larger ones. */
+/** Time for which pieces of an answer are collected. Agents stream an answer in pieces of a few characters, which are
+ * sent to the page as fewer, larger ones. */
 export const ASSISTANT_DELTA_IPC_BATCH_MS = 120
 
 export function createAssistantDeltaBatcher(options: {
-  /** From the first piece of a batch to its sending. */
+  /** Time from the first piece of a batch until the batch is sent. */
   flushDelayMs: number
   send: (delta: AssistantDelta) => void
 }) {
@@ -36,7 +36,7 @@ export function createAssistantDeltaBatcher(options: {
           timer: setTimeout(flush, options.flushDelayMs, key),
         })
     },
-    /** Sends what waits, in the order in which it began to. */
+    /** Sends all pending batches, the oldest first. */
     flushAll(): void {
       for (const key of [...pending.keys()]) flush(key)
     },

@@ -4,9 +4,9 @@ import {
   allAgentRunsTerminal,
 } from '@quillmere/domain/agent-turn'
 
-/** Lines and states of a turn come in bursts, and each that crosses to the page takes time from the agent. So they are
- * told at once after a quiet moment, else together at its end. A state tells all that those before it did: only the
- * newest crosses, and the last one at once. */
+/** Batches the progress messages and states of a turn. They arrive in bursts, and each message to the page takes time
+ * from the agent. After a pause they are sent at once; those that follow are sent together, `pauseMs` later. A state
+ * replaces the ones before it, so only the newest is sent. The last state of a turn is sent at once. */
 export function createProgressBatcher(options: {
   pauseMs: number
   sendLine: (line: AgentProgressEvent) => void

@@ -1,21 +1,21 @@
 import { AGENT_CLIENTS, localRuntimeOf } from '@quillmere/domain/agent-clients'
 import type { AgentSessionInput, SessionRuntime } from '../session-records.ts'
 
-/** An agent's thread belongs to these; with others a new one begins. */
+/** A thread can be resumed only if these fields are unchanged. */
 const choice = [
   'provider',
   'customConfigId',
   'codexHome',
 ] as const satisfies readonly (keyof SessionRuntime)[]
 
-/** So does it to the model, unless the agent can switch that. */
+/** These fields must be unchanged as well, unless the agent can switch the model. */
 const modelChoice = [
   'model',
   'thinkingLevel',
   'selectionFingerprint',
 ] as const satisfies readonly (keyof SessionRuntime)[]
 
-/** What a process is started with. */
+/** Fields that a process receives at its start. */
 const settings = [
   'authToken',
   'customApiKey',
@@ -33,7 +33,7 @@ type SessionSettings = SessionFolder &
 
 export function isSameFolder(one: SessionFolder, other: SessionFolder): boolean {
   const tree = (folder: SessionFolder) => folder.worktreePath ?? folder.cwd
-  // Its proxy is where the agent runs.
+  // Compare only the host. The proxy folder is the agent's `cwd`, which is compared below.
   const host = ({ location }: SessionFolder) => (location?.kind === 'ssh' ? location.target : undefined)
   return (
     one.cwd === other.cwd &&
@@ -43,8 +43,8 @@ export function isSameFolder(one: SessionFolder, other: SessionFolder): boolean 
   )
 }
 
-/** What of a session made for one place and runtime can serve a request for another: the whole session, its thread in
- * a new process, or nothing. */
+/** Returns which part of a session can be reused for a request: the whole session, only its thread in a new process,
+ * or nothing. */
 export function reusablePart(
   session: SessionSettings,
   request: SessionSettings,

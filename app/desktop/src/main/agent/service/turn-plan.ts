@@ -1,4 +1,4 @@
-/** What is known of a turn before an agent is looked for. */
+/** Collects what is known about a turn before its session is chosen. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type {
@@ -24,9 +24,9 @@ export interface Turn {
   runtime: SessionRuntime
   input: SessionInput
   label: string
-  /** Of the service and of the start; the page has got them already. */
+  /** Messages about the service and the start of the session. The page has already received them. */
   events: string[]
-  /** What the turn's progress bar says at its beginning. */
+  /** Messages that the turn's progress bar shows at the beginning. */
   notes: string[]
   report(level: AgentProgressLevel, message: string, more?: Partial<AgentProgressEvent>): void
   log: Record<string, unknown>
@@ -87,7 +87,8 @@ export async function planTurn(request: AgentTaskTurnRequest, callbacks: AgentTu
   }
 }
 
-/** Whoever looks for the tools of a repository learns why they are missing. */
+/** Returns a note that lists a repository's own tools and settings that aren't used, so that the user knows why they
+ * are missing. */
 function leftOut(provider: SessionRuntime['provider'], cwd: string, mode: AgentPermissionMode): string[] {
   if (mode === 'full-access') return []
   const files = agentClients[provider].projectSettings.filter((file) => existsSync(join(cwd, file)))

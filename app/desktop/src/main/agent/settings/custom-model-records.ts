@@ -1,4 +1,4 @@
-/** Reads the providers that the user added from what a file holds, in any form that it ever had. */
+/** Parses the custom providers of the user from a file, in any format that the file ever had. */
 import { isRecord } from '@quillmere/domain/checks'
 import {
   type CustomModelProvider,
@@ -14,7 +14,7 @@ import { pathSegment } from '@quillmere/domain/path-segment'
 export type StoredProvider = WithApiKey<CustomModelProvider>
 type Fields = Record<string, unknown>
 
-/** Empty for an id that names nothing; the id also names a folder. */
+/** Returns an ID that can also name a folder, or an empty string if the ID isn't usable. */
 export const sanitizeCustomModelId = (id: unknown): string =>
   pathSegment(id, { others: '=', max: 120, fallback: '' })
 
@@ -24,7 +24,7 @@ export function parseStoredProviders(value: unknown): StoredProvider[] {
   return joinProviders(listOf(Array.isArray(value) ? value : store.items).map(providerOfFlatItem))
 }
 
-/** Nothing without an id or an address. */
+/** Returns undefined if the ID or the base URL is missing. */
 function normalizeProvider(value: unknown): StoredProvider | undefined {
   if (!isRecord(value)) return undefined
   const id = sanitizeCustomModelId(value.id)
@@ -56,7 +56,7 @@ function normalizeModel(value: unknown, providerCreatedAt: string): CustomProvid
   }
 }
 
-/** What the user leaves out is taken from the template. */
+/** Returns the names of a model. Missing ones are taken from the template. */
 export function modelNames(
   value: Fields,
 ): Pick<CustomProviderModel, 'label' | 'standardModelId' | 'upstreamModel'> {
@@ -68,7 +68,7 @@ export function modelNames(
   }
 }
 
-// The older form had no providers: each model carried its own address and key.
+// The older format had no providers: each model had its own base URL and key.
 
 function providerOfFlatItem(value: unknown): StoredProvider | undefined {
   if (!isRecord(value)) return undefined
@@ -83,8 +83,8 @@ function providerOfFlatItem(value: unknown): StoredProvider | undefined {
   return provider?.models.length ? provider : undefined
 }
 
-/** Items of one provider become its models. Address and key come from one item, so that no key meets a foreign
- * address: from the first that has a key. */
+/** Merges all items of a provider into one, with their models. Base URL and key come from the same item, the first
+ * that has a key. Otherwise a key could be sent to a URL that it doesn't belong to. */
 function joinProviders(items: (StoredProvider | undefined)[]): StoredProvider[] {
   const joined = new Map<string, StoredProvider>()
   for (const item of items) {
@@ -96,7 +96,7 @@ function joinProviders(items: (StoredProvider | undefined)[]): StoredProvider[] 
   return [...joined.values()]
 }
 
-/** The first of each id. */
+/** Returns the first item of each ID. */
 function uniqueById<Item extends { id: string }>(items: (Item | undefined)[]): Item[] {
   const seen = new Map<string, Item>()
   for (const item of items) if (item && !seen.has(item.id)) seen.set(item.id, item)

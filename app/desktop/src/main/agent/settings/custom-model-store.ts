@@ -1,4 +1,4 @@
-/** Keeps the models and providers that the user added in one file. Their API keys are sealed in it. */
+/** Stores the user's custom models and providers in one file. Their API keys are sealed. */
 import { readFileSync } from 'node:fs'
 import { chmod, mkdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
@@ -27,7 +27,7 @@ export function readStoredProviders(): StoredProvider[] {
   try {
     value = JSON.parse(text)
   } catch {
-    // The parser's own words quote the text around the fault, which may be a key.
+    // The parser's own message quotes the text around the mistake, which may be a key.
     throw unreadable(`${customModelsStorePath()} is not valid JSON.`)
   }
   return parseStoredProviders(value)
@@ -37,8 +37,8 @@ const unreadable = (reason: string) => new Error(`Failed to read local custom mo
 
 const inOrder = createKeyedChain()
 
-/** Changes the whole list, after the changes asked for before. Plain keys become sealed ones; a file that cannot be
- * read stays as it is. */
+/** Changes the list of providers. Changes are made one after another. Plain keys are sealed. A file that can't be
+ * read stays unchanged. */
 export function changeStoredProviders(
   change: (providers: StoredProvider[]) => StoredProvider[],
 ): Promise<StoredProvider[]> {
@@ -58,18 +58,19 @@ const withSealedKey = async (provider: StoredProvider): Promise<StoredProvider> 
     ? provider
     : { ...provider, apiKey: await seal(provider.apiKey) }
 
-/** Nothing for a key that cannot be opened now. It stays in the file: another day it may be. */
+/** Returns a plain API key, or undefined if it can't be opened now. The key stays in the file, because it may be
+ * possible to open it later. */
 export async function openApiKey({ apiKey }: { apiKey?: string }): Promise<string | undefined> {
   const opened = apiKey ? await open(apiKey) : undefined
   return opened && 'text' in opened ? opened.text : undefined
 }
 
-/** Every stored model with its provider's fields; keys as in the file. */
+/** Returns all stored models with the fields of their providers. Keys are returned as they are in the file. */
 export const readStoredCustomModels = (): WithApiKey<CustomModelConfig>[] =>
   flattenStoredCustomModelProviders(readStoredProviders())
 
-/** One model with its key in the clear, or nothing when it is unknown. Two providers may have used one model id: the
- * one that the selection names wins. */
+/** Returns a model with its plain key, or undefined if the model is unknown. If two providers have used the same
+ * model ID, the one in the selection is preferred. */
 export async function readCustomModelSecret(
   id: string,
   selectionProviderId?: string,

@@ -58,7 +58,7 @@ test('the older form had each model carry its provider; the first save keeps all
   await saveCustomModelProvider({ baseUrl: 'https://new.example', apiKey: ' key-of-new ' })
   expect(await listCustomModelProviders()).toMatchObject([
     { baseUrl: 'https://new.example/v1', models: [] },
-    // No key meets an address that it was not stored with.
+    // A key is never combined with a URL that it wasn't stored with.
     { id: 'one', baseUrl: 'https://a.example/v1', wireApi: 'chat', models: [{ id: 'one' }, { id: 'two' }] },
     { id: 'three', models: [{ id: 'three' }] },
   ])
@@ -115,7 +115,7 @@ test('models are changed in their provider, and one id names one model', async (
     { id: 'my_model_1' },
   ])
   expect((await deleteCustomProviderModel('b', 'flat')).map(({ id }) => id)).toEqual(['b', 'a'])
-  // Only a provider that loses its last model by this goes along.
+  // The provider is deleted too if this was its last model. A provider without models stays.
   await deleteCustomModel('my model/1')
   expect(readStoredProviders()).toMatchObject([{ id: 'b', models: [] }])
 })

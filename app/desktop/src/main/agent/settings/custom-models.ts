@@ -1,4 +1,4 @@
-/** The models and providers that the user adds, as the settings screen works with them. No key ever leaves here. */
+/** Manages the user's custom models and providers for the settings screen. Keys are never returned. */
 import type {
   CustomModelDraft,
   CustomProviderDraft,
@@ -137,7 +137,7 @@ export async function saveCustomModel(draft: CustomModelDraft): Promise<WithKeyM
   return withKeyMarks(flattenStoredCustomModelProviders(providers))
 }
 
-/** A provider that loses its last model by this goes too. */
+/** Deletes a model, and also its provider if this was the last model. */
 export async function deleteCustomModel(id: string): Promise<WithKeyMark<CustomModelConfig>[]> {
   const wanted = sanitizeCustomModelId(id)
   if (!wanted) throw new Error('Custom model id is required.')
@@ -151,7 +151,7 @@ export async function deleteCustomModel(id: string): Promise<WithKeyMark<CustomM
   return withKeyMarks(flattenStoredCustomModelProviders(providers))
 }
 
-/** A model as a draft describes it, with the key that is stored for it. */
+/** Returns the model that a draft describes, with the key that is stored for it. */
 export function customModelConfigFromInput(
   draft: CustomModelDraft,
   providers: StoredProvider[],
@@ -202,13 +202,13 @@ const without = (provider: StoredProvider, modelId: string): StoredProvider => (
   models: provider.models.filter((model) => model.id !== modelId),
 })
 
-/** The list with the provider in place of one with the same id, the latest change first. */
+/** Returns the list with the provider added, or replaced if its ID exists. The latest change is first. */
 function withProvider(providers: StoredProvider[], provider: StoredProvider): StoredProvider[] {
   const others = providers.filter(({ id }) => id !== provider.id)
   return [provider, ...others].sort((a, b) => b.updatedAt.localeCompare(a.updatedAt))
 }
 
-/** The time makes an id of its own, unless two are made within one millisecond. */
+/** Returns a new ID, based on the time. Counts up if two IDs are created within one millisecond. */
 function newId(prefix: string, taken: { id: string }[]): string {
   for (let time = Date.now(); ; time++) {
     const id = `${prefix}-${time}`

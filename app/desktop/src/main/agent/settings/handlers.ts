@@ -1,4 +1,4 @@
-/** Answers what the settings screen asks for. The log gets counts, ids and outcomes, never a key. */
+/** Handles the requests of the settings screen. The log contains counts, IDs and outcomes, never a key. */
 import type { LogLevel } from '@quillmere/domain/shell-records'
 import type { Handlers } from '../../../bridge/contract.ts'
 import { logMainEvent } from '../../shell/log.ts'
@@ -18,7 +18,7 @@ import { testCustomModel, testLocalClaudeCodeSettings, testLocalCodexSettings } 
 const log = (level: LogLevel, event: string, details: object) =>
   logMainEvent(level, 'agent.ipc', event, details)
 
-/** Logs what came of the work, and answers it. */
+/** Waits for a result, logs its details and returns it. */
 async function logged<Result>(event: string, work: Promise<Result>, details: (result: Result) => object) {
   const result = await work
   log('info', event, details(result))

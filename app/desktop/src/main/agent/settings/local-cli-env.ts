@@ -5,13 +5,14 @@ import { createKeyedChain } from '@quillmere/domain/concurrency'
 import { quillmereRuntimePath } from '../../shell/home.ts'
 import { writeFileSafely } from '../../shell/write-file.ts'
 
-/** The known lines of the file, in the order in which they are written. */
+/** Known variables of the file, in the order in which they are written. */
 const knownKeys = ['QUILLMERE_CODEX_MODEL', ...Object.values(LOCAL_PATH_VARIABLES)]
 type LocalCodexEnv = Record<string, string | undefined>
 
 export const codexRuntimeEnvPath = () => join(quillmereRuntimePath(), 'codex.env')
 
-/** Where the user's own agent programs are, as saved. Read anew each time, so that a change holds at once. */
+/** Returns the saved paths of the user's own agent programs. Reads the file each time, so that changes apply at
+ * once. */
 export function readLocalCodexEnv(): LocalCodexEnv {
   let text: string
   try {
@@ -34,7 +35,7 @@ export function parseLocalCodexEnv(text: string): LocalCodexEnv {
   return values
 }
 
-/** Nothing inside the quotes is escaped, so that Windows paths stand as they are. */
+/** Removes the quotes around a value. Nothing inside them is escaped, so Windows paths stay unchanged. */
 function unquoteEnvValue(value: string): string {
   const quote = value[0]
   const quoted = value.length > 1 && (quote === '"' || quote === "'") && value.endsWith(quote)
@@ -43,13 +44,13 @@ function unquoteEnvValue(value: string): string {
 
 const inOrder = createKeyedChain()
 
-/** Sets the given lines, removes those with an empty text, and keeps the other known ones. */
+/** Sets the given variables, removes those with an empty value, and keeps the other known ones. */
 export const changeLocalCodexEnv = (changes: LocalCodexEnv): Promise<void> =>
   inOrder('env', () => writeLocalCodexEnv({ ...readLocalCodexEnv(), ...changes }))
 
 function writeLocalCodexEnv(values: LocalCodexEnv): Promise<void> {
   const lines = knownKeys.flatMap((key) => {
-    // A line break would begin another setting.
+    // Remove line breaks, because they would begin another variable.
     const value = values[key]?.replace(/[\r\n]+/g, '').trim()
     return value ? [`${key}="${value}"\n`] : []
   })

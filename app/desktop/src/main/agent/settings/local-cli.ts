@@ -1,4 +1,4 @@
-/** Where the user's own agent programs are: what is saved, what is found, and what counts. */
+/** Paths of the user's own agent programs: the saved, the detected and the effective ones. */
 import {
   forEachLocalPath,
   LOCAL_PATH_VARIABLES,
@@ -18,7 +18,7 @@ export async function getLocalCodexSettings(): Promise<LocalCodexSettingsInfo> {
   return localCodexSettingsInfo(agentRuntimeConfig(), {})
 }
 
-/** Holds from the next turn on: every turn reads the file. */
+/** Saves the paths. They apply from the next turn on, because every turn reads the file. */
 export async function saveLocalCodexSettings(input: LocalRuntimeOverrides): Promise<LocalCodexSettingsInfo> {
   const variables = Object.entries(LOCAL_PATH_VARIABLES) as [keyof LocalRuntimePaths, string][]
   await changeLocalCodexEnv(Object.fromEntries(variables.map(([name, key]) => [key, input[name] ?? ''])))
@@ -35,7 +35,7 @@ function locate(set: LocalRuntimeOverrides): LocalRuntimePaths {
   return forEachLocalPath((name) => found[name])
 }
 
-/** The draft of a test stands in for what is saved. */
+/** Returns the settings. In a test, the draft replaces the saved values. */
 export function localCodexSettingsInfo(
   { paths }: AgentRuntimeConfig,
   draft: LocalRuntimeOverrides,

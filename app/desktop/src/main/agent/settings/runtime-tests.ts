@@ -1,4 +1,4 @@
-/** Tries out settings before they are saved. Nothing here changes what is stored. */
+/** Tests settings before they are saved. Changes nothing that is stored. */
 import type {
   CustomModelDraft,
   CustomModelTestResult,
@@ -31,7 +31,7 @@ interface RuntimeTest {
   label: string
 }
 
-/** Whether an agent does as it is told. */
+/** Tests whether an agent follows an instruction. */
 async function testRuntime({ folder, label, ...sessionInput }: RuntimeTest): Promise<CustomModelTestResult> {
   const answer = await promptOnce({
     ...sessionInput,
@@ -69,8 +69,8 @@ export async function testLocalCodexSettings(draft: LocalRuntimeOverrides): Prom
   }
 }
 
-/** Runs no turn: a working program that knows what turns ask of it is enough, and a version that it does not tell is no
- * fault. */
+/** Tests the user's Claude Code without running a turn. The program must work and support the options that turns
+ * need. An unknown version isn't an error. */
 export async function testLocalClaudeCodeSettings(
   draft: LocalRuntimeOverrides,
 ): Promise<LocalRuntimeTestResult> {
@@ -92,7 +92,7 @@ export async function testLocalClaudeCodeSettings(
   }
 }
 
-/** Fails when the draft names no address. */
+/** Tests a custom model. Rejects if the draft has no base URL. */
 export async function testCustomModel(draft: CustomModelDraft): Promise<CustomModelTestResult> {
   const { apiKey: storedKey, ...config } = customModelConfigFromInput(draft, readStoredProviders())
   const apiKey = textOf(draft.apiKey) || (await openApiKey({ apiKey: storedKey }))

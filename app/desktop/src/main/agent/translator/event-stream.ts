@@ -3,8 +3,8 @@ import type { ResponsesEvent } from './answer.ts'
 
 export const eventText = (event: ResponsesEvent): string => `data: ${JSON.stringify(event)}\n\n`
 
-/** What the lines of an event stream say. Nothing for those that only keep the connection alive; a line that belongs
- * to no such stream as it is. */
+/** Returns the data of an event stream. Skips lines that only keep the connection alive. A line that doesn't belong
+ * to an event stream is returned as it is. */
 export async function* dataOf(response: IncomingMessage): AsyncGenerator<string> {
   for await (const lines of linesOf(response))
     for (const line of lines.split('\n')) {
@@ -13,7 +13,7 @@ export async function* dataOf(response: IncomingMessage): AsyncGenerator<string>
     }
 }
 
-/** As they arrive, some at once, but none in two pieces. */
+/** Returns whole lines as they arrive, sometimes several at once. */
 async function* linesOf(response: IncomingMessage): AsyncGenerator<string> {
   const decoder = new TextDecoder()
   let rest = ''

@@ -1,8 +1,9 @@
-/** Proxy between the agent and the services of models: Quillmere's own gateway and custom providers. The agent speaks only
- * the Responses interface and keeps what it is told, refusals included. So requests for chat services are translated
- * here, and the key is taken out of what a service says. An agent outlives the session token that it was started with,
- * so requests to the gateway get the current one. Listens on this machine alone; whoever does not know the random path
- * of a service gets nowhere. */
+/** Proxy between the agent and the services of models: Quillmere's own gateway and custom providers. It listens only
+ * on this machine, and each service has a random path, without which requests fail.
+ *
+ * The agent supports only the Responses API, so requests for chat services are translated. The agent stores
+ * everything that it receives, including errors, so API keys are removed from responses. The agent outlives the
+ * session token that it was started with, so requests to the gateway get the current token. */
 import { randomUUID } from 'node:crypto'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -31,14 +32,14 @@ import {
 interface Service {
   baseUrl: string
   wireApi: WireApi
-  /** Quillmere's own gateway, whose key is the token of the session. */
+  /** True for Quillmere's own gateway, whose key is the session token. */
   isGateway?: boolean
 }
 
 let listening: Promise<number> | undefined
 const services = new Map<string, Service>()
 
-/** The address at which the agent reaches a service, for as long as the application runs. */
+/** Returns the URL at which the agent reaches a service. The URL is valid as long as the application runs. */
 export async function agentUrlOf(service: Service): Promise<string> {
   const { baseUrl, wireApi, isGateway } = service
   if (!URL.canParse(baseUrl)) throw new Error(`The provider's base URL is not valid: ${baseUrl}`)
@@ -64,10 +65,11 @@ function listen(): Promise<number> {
   const server = http.createServer((request, response) => {
     const service = services.get(request.url?.replace(/\/responses$/, '') ?? '')
     if (!service || request.method !== 'POST') response.writeHead(404).end()
-    // Cut off like the answer itself, the agent asks again.
+    // Close the connection after an error. The agent then retries, as it does after an interrupted answer.
     else passOn(service, request, response).catch(() => response.destroy())
   })
-  // The agent keeps its connection while its tools run; closed in between, it would fail the next request.
+  // Never close idle connections. The agent keeps its connection while its tools run, and its next request would
+  // fail.
   server.keepAliveTimeout = 0
   server.unref()
   return new Promise((resolve, reject) => {
@@ -78,8 +80,9 @@ function listen(): Promise<number> {
 
 const maxHops = 5
 
-/** Many hosts send whoever comes without encryption, or by an old path, to the right address. The key is for no other
- * host, and for nobody on the way. */
+/** Sends a request and follows redirects. Many hosts redirect unencrypted requests and old paths to the right
+ * address. A redirect to another host or to an unencrypted address isn't followed, because the key must not be
+ * exposed. */
 async function postTo(url: string, call: Call, way = 1): Promise<http.IncomingMessage> {
   const response = await send(url, call)
   const { statusCode = 0, headers } = response
@@ -93,7 +96,7 @@ async function postTo(url: string, call: Call, way = 1): Promise<http.IncomingMe
   return postTo(to.href, call, way + 1)
 }
 
-/** Longest time in which a connection to a service may come about: without a network some systems try for minutes. */
+/** Maximum time for connecting to a service. Without a network, some systems try for minutes. */
 const connectMs = 20_000
 
 async function passOn(
@@ -104,7 +107,7 @@ async function passOn(
   const { baseUrl, wireApi, isGateway } = service
   const sent = await buffer(request)
   const { authorization = '', 'thread-id': thread } = request.headers
-  // A turn that is stopped closes its request, and the service must not go on at the user's cost.
+  // When a turn is stopped, the agent closes its request. Abort the service's work too, because the user pays for it.
   const stop = new AbortController()
   const { signal } = stop
   response.once('close', () => stop.abort())
@@ -147,10 +150,11 @@ async function passOn(
     if (error instanceof ModelServiceError && !isGateway) learnContextWindow(baseUrl, sent, error)
     const isTold = error instanceof ModelServiceError || error instanceof OutageError
     const reason = isTold ? error : connectionError(error, service, response.headersSent)
-    // Mostly the address is a little wrong, and nobody else knows what became of it.
+    // Add the URL to the message. Usually it is slightly wrong, and the user can't see the complete URL anywhere
+    // else.
     if (error instanceof ModelServiceError && error.status === 404)
       error.message += ` (${addressOf(service)})`
-    // As Codex words a status itself: the end of the turn reads it from there, such as 402 for an empty balance.
+    // Word the status as Codex does. The end of the turn reads it from the message, such as 402 for an empty balance.
     if (error instanceof ModelServiceError && isGateway && error.status >= 400 && error.status < 500)
       error.message = `unexpected status ${error.status} ${http.STATUS_CODES[error.status]}: ${error.message}`
     if (!response.headersSent) response.writeHead(200, eventStream)
@@ -161,8 +165,8 @@ async function passOn(
 
 const maxSessionTries = 6
 
-/** Sends a request with the token of the current session. A new password ends the old session some moments before the new
- * one is stored, so a refused token is tried again for a few seconds. */
+/** Sends a request with the token of the current session. A password change ends the old session shortly before the
+ * new one is stored, so a request with a rejected token is retried for a few seconds. */
 async function postWithSession(
   authorization: string,
   post: (authorization: string) => Promise<http.IncomingMessage>,
@@ -176,45 +180,47 @@ async function postWithSession(
   }
 }
 
-/** True for the sign-in page of a hotel, and for the page of a proxy whose gateway is down. A firewall that refuses the
- * request (4xx) would refuse it again. */
+/** True if the response is a web page from somewhere else: the sign-in page of a hotel, or the page of a proxy whose
+ * gateway is down. A 4xx response doesn't count, because a firewall that rejects a request would reject it again. */
 function isForeignPage({ statusCode = 0, headers }: http.IncomingMessage): boolean {
   const isRedirect = statusCode >= 300 && statusCode < 400
   const isRefusal = statusCode >= 400 && statusCode < 500
   return isRedirect || (!isRefusal && !!headers['content-type']?.includes('html'))
 }
 
-/** Base URLs that have answered since the application was started. */
+/** Base URLs that have responded since the application was started. */
 const answered = new Set<string>()
 
-/** True if a service that cannot be reached probably can be later. A custom provider that has never answered may have a
- * wrong address, and one on this machine does not run. */
+/** True if a service that can't be reached will probably be available later. A custom provider that has never
+ * responded may have a wrong address. A provider on this machine isn't running. */
 const isWorthWaiting = ({ baseUrl, isGateway }: Service): boolean =>
   isGateway || (answered.has(baseUrl) && !isOnThisMachine(baseUrl))
 
-/** Why the newest answer in an agent's thread is incomplete. The agent is not told: it would request the answer again. */
+/** Reasons why the newest answer is incomplete, by the agent's thread. The agent isn't told, because it would request
+ * the answer again. */
 const truncations = new Map<string, TruncationReason>()
 
-/** Returns the reason if the thread's newest answer is incomplete, and forgets it. */
+/** Returns the reason if the thread's newest answer is incomplete, and deletes it. */
 export function takeTruncation(thread: string): TruncationReason | undefined {
   const reason = truncations.get(thread)
   truncations.delete(thread)
   return reason
 }
 
-/** By the agent's thread, which asks again after a failure. */
+/** Retry states by the agent's thread, in which the agent retries after an error. */
 const retryStates = new Map<string, RetryState>()
 
 function retryStateOf(thread: string): RetryState {
   const known = retryStates.get(thread)
-  // What has failed long ago was another turn.
+  // Failures from long ago belong to another turn.
   const retryState =
     known && known.until > Date.now() ? known : { failures: 0, pauses: 0, waited: 0, until: 0 }
   retryStates.set(thread, retryState)
   return retryState
 }
 
-/** How much a model reads shows when it refuses a conversation, or answers a longer one than it did before. */
+/** Updates the known context window of a model. It is learned when the model rejects a conversation as too long, and
+ * discarded when the model accepts a longer one. */
 function learnContextWindow(baseUrl: string, sent: Buffer, serviceError?: ModelServiceError): void {
   const refused = serviceError && lengthRefused(serviceError)
   if (serviceError && !refused) return
@@ -240,15 +246,17 @@ function connectionError(error: unknown, service: Service, hasBegun: boolean): E
 
 const eventStream = { 'content-type': 'text/event-stream' }
 
-/** After a stop the agent closes its request only when it is told something more, and without a word for some minutes
- * it gives up. While the model thinks or writes a large file there may be nothing to tell. */
+/** Sends an event every second. After a stop, the agent closes its request only when it receives something, and after
+ * some minutes without an event it gives up. While the model reasons or writes a large file, there may be no other
+ * events. */
 function sendKeepAlives(response: http.ServerResponse): void {
   const beat = eventText({ type: 'response.created', response: {} })
   const timer = setInterval(() => response.write(beat), 1000)
   response.once('close', () => clearInterval(timer))
 }
 
-/** Without the headers that speak of one connection alone, and an answer that is read here must not be compressed. */
+/** Returns the headers to pass on. Leaves out those that apply only to one connection, and "accept-encoding", because
+ * the response is read here and must not be compressed. */
 const endToEnd = (headers: http.IncomingHttpHeaders): Record<string, string> =>
   Object.fromEntries(
     Object.entries(headers).flatMap(([name, value]) =>

@@ -1,4 +1,4 @@
-/** What the services of models say when they refuse, in many wordings. */
+/** Interprets the error responses of model services, which are worded in many ways. */
 import type { IncomingHttpHeaders, IncomingMessage } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { cutText } from '@quillmere/domain/text'
@@ -8,7 +8,7 @@ import { minContextWindow } from './model-quirks.ts'
 
 export class ModelServiceError extends Error {
   readonly status: number
-  /** How many seconds the service wants to be left alone. */
+  /** Number of seconds that the service wants us to wait before the next request. */
   readonly pause: number | undefined
   constructor(status: number, words: string, pause?: number) {
     super(words)
@@ -17,7 +17,7 @@ export class ModelServiceError extends Error {
   }
 }
 
-/** The service cannot be reached at the moment, and probably can be once the network is back. */
+/** Thrown if the service can't be reached at the moment, but probably can be when the network is back. */
 export class OutageError extends Error {}
 
 export const isSuccess = ({ statusCode = 0 }: IncomingMessage): boolean =>
@@ -31,7 +31,7 @@ export async function readModelServiceError(response: IncomingMessage): Promise<
 
 export type ServiceError = { code?: unknown; message?: unknown } | string
 
-/** Of the names that some services have for them. */
+/** HTTP statuses by the names that some services use for them. */
 const statuses: Record<string, number> = {
   invalid_prompt: 400,
   context_length_exceeded: 413,
@@ -39,7 +39,8 @@ const statuses: Record<string, number> = {
   rate_limit_exceeded: 429,
 }
 
-/** A service that has begun to answer can tell of a failure only in its answer. Others give no answer at all. */
+/** Returns the error from a response with a successful status. A service that has begun to answer can report an error
+ * only within its answer. Other addresses don't send an answer at all. */
 export function errorInResponse(said: string, error?: ServiceError | null): ModelServiceError {
   if (!error) {
     const words = said.replace(/<(script|style)\b.*?<\/\1>|<[^>]*>/gs, ' ').replace(/\s+/g, ' ')
@@ -54,7 +55,7 @@ export function errorInResponse(said: string, error?: ServiceError | null): Mode
   return new ModelServiceError(status, extractErrorMessage(words, status), pauseOf({}, said))
 }
 
-/** Some addresses answer everybody with a page of their own. */
+/** Throws if the response is a web page. Some addresses respond to every request with a page of their own. */
 export async function assertNotHtml(response: IncomingMessage): Promise<void> {
   if (response.headers['content-type']?.includes('html')) throw errorInResponse(await text(response))
 }
@@ -77,7 +78,7 @@ const windows = [
   /(?<!(?:array|string) with )max(?:imum)? (?:(?:context|prompt|input|sequence|model)[ _]?)?(?:length|size|window|tokens)(?: of| is|:)* ?(\d[\d,]{2,}\d)/i,
   /(\d[\d,]{2,}\d) (?:tokens? )?max(?:imum)?\b/i,
   /(?:context (?:size|length|window)|token limit|tokens allowed)[^\d.]{0,20}(\d[\d,]{2,}\d)/i,
-  // What an account may send in a minute.
+  // Number of tokens that an account may send in a minute.
   /request too large.*limit:? (\d+)/i,
   /(?:\bless than|must be <=) ?(\d[\d,]{2,}\d)\b.{0,12}\b(?:tokens|given)/i,
   /input length should be \[\d+, ?(\d+)\]/i,
@@ -85,12 +86,13 @@ const windows = [
 const tooLong =
   /context_length_exceeded|exceed_context|context (?:size|length|window)\b.{0,20}\bexceeded|greater than the context length|(?:prompt|input|request|messages?|conversation)\b.{0,40}\b(?:too long|exceeds?)\b.{0,60}(?:token|length|context|$)|超长/i
 
-/** Whether a conversation is longer than its model can read, and how much that is where it is told. */
+/** Returns an object if the conversation is too long for its model, with the context window if the message names it.
+ * Returns undefined for any other error. */
 export function lengthRefused({
   status,
   message,
 }: ModelServiceError): { contextWindow?: number } | undefined {
-  // A server on the user's own machine takes it for a failure of its own, or gives no code.
+  // A server on the user's own machine may report this as an internal error, or without a code.
   const isAboutLength =
     [400, 413, 422, 500].includes(status) || (status === 429 && /request too large/i.test(message))
   if (!isAboutLength) return undefined
@@ -99,29 +101,30 @@ export function lengthRefused({
   return found ? { contextWindow: Number(found.replaceAll(',', '')) } : {}
 }
 
-/** Some services say with the status of a pause that nothing is left to pay with. */
+/** True if the account has no balance left. Some services report that with the status of a rate limit. */
 const isAccountEmpty = ({ message, pause }: ModelServiceError): boolean =>
   /insufficient|arrear|余额|欠费/i.test(message) || (!pause && /quota|billing|credit/i.test(message))
 
-/** What went wrong with the requests of one turn that wait for an answer. */
+/** Failures of a turn's requests since the last successful one. */
 export interface RetryState {
   failures: number
   pauses: number
-  /** All waiting together, in seconds. */
+  /** Total waiting time in seconds. */
   waited: number
-  /** When the agent has surely asked again. */
+  /** Time by which the agent has certainly retried. */
   until: number
 }
 
 const maxWaitSeconds = 15 * 60
-/** Codex retries 100 times at most: a pause of 5 seconds each would fill no more than half of the longest wait. */
+/** Returns the seconds until the next retry. Codex retries at most 100 times, so pauses of 5 seconds would cover only
+ * about half of the maximum wait. */
 const outagePause = ({ waited }: RetryState) => (waited < 60 ? 5 : 10)
 const maxFailures = 4
 
 export const waitingForNetwork = 'Waiting for the network.'
 
-/** Tells the agent what has failed, so that it asks again after the right time or gives up in the service's own words.
- * It reads the time from the sentence. */
+/** Returns the event that reports an error to the agent. The agent either retries after the time that it reads from
+ * the message, or gives up with the service's own message. */
 export function reportFailure(error: Error, retryState: RetryState): ResponsesEvent {
   const words = /[.!?。]$/.test(error.message) ? error.message : `${error.message}.`
   const again = (seconds: number, reason: string) => {
@@ -130,7 +133,7 @@ export function reportFailure(error: Error, retryState: RetryState): ResponsesEv
     return failure(`${reason} Will try again in ${Math.ceil(seconds)}s.`, 'rate_limit_exceeded')
   }
   retryState.until = 0
-  // Codex repeats such words and does not retry.
+  // With this code, Codex shows the message and doesn't retry.
   const forGood = failure(words, 'invalid_prompt')
   if (error instanceof OutageError) {
     const seconds = outagePause(retryState)
@@ -144,7 +147,7 @@ export function reportFailure(error: Error, retryState: RetryState): ResponsesEv
     }
     const { status, pause = 0 } = error
     if (status === 429 || (pause && status >= 500)) {
-      // Some ask for too little, again and again.
+      // Some services repeatedly ask for too short a pause.
       const seconds = Math.max(pause, Math.min(2 ** retryState.pauses++, 60))
       if (isAccountEmpty(error) || retryState.waited + seconds > maxWaitSeconds) return forGood
       return again(seconds, "The model's provider has asked for a pause.")

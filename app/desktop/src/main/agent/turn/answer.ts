@@ -4,30 +4,31 @@ interface Message {
   state: 'open' | 'whole' | 'broken'
 }
 
-/** The answer of a turn, put together from messages that stream in pieces or come whole. Both ways of adding give the
- * text that was added. */
+/** The answer of a turn, built from messages that are streamed in pieces or received whole. Both `append…` functions
+ * return the text that was added. */
 export class AgentAnswer {
   receivedDelta = false
-  /** Of all that was shown, what broke off included. */
+  /** Length of all the text that was shown, including interrupted messages. */
   length = 0
   readonly #messages: Message[] = []
   readonly #streamed = new Set<string | undefined>()
   #ending = ''
-  /** Kept beside the text: looking for it again at every piece would cost more and more. */
+  /** True if any text isn't blank. Kept as a field, because searching the growing text at every piece would take
+   * longer and longer. */
   #hasContent = false
 
   get isBlank(): boolean {
     return !this.#hasContent
   }
 
-  /** The answer as it stands in the end, without what broke off on the way. */
+  /** The final answer, without interrupted messages. */
   get final(): string {
     return this.#whole
       .reduce((answer, { text }) => answer + (answer.trim() && markdownParagraphBoundary(answer)) + text, '')
       .trim()
   }
 
-  /** What the agent has said last. */
+  /** The last message of the agent. */
   get lastMessage(): string {
     return this.#whole.findLast(({ text }) => text.trim())?.text.trim() ?? ''
   }
@@ -36,13 +37,13 @@ export class AgentAnswer {
     return this.#messages.filter(({ state }) => state !== 'broken')
   }
 
-  /** Nothing more comes of the message that was coming in. */
+  /** Marks the message that is being received as interrupted. Nothing more of it will follow. */
   breakOff(): void {
     const last = this.#messages.at(-1)
     if (last?.state === 'open') last.state = 'broken'
   }
 
-  /** These count no more, though they seemed whole. */
+  /** Excludes messages from the final answer, although they seemed complete. */
   withdraw(isMeant: (messageId: string) => boolean): void {
     for (const message of this.#messages) if (isMeant(message.id ?? '')) message.state = 'broken'
   }
@@ -53,7 +54,7 @@ export class AgentAnswer {
     return this.#append(piece, messageId)
   }
 
-  /** Nothing is added when the message has come in pieces already. */
+  /** Adds a whole message. Adds nothing if the message has already been streamed. */
   appendCompleted(message: string, messageId: string | undefined): string {
     return this.#streamed.has(messageId) ? '' : this.#append(message, messageId)
   }
@@ -80,7 +81,7 @@ export class AgentAnswer {
   }
 }
 
-/** What has to stand between an answer so far and a new paragraph, for Markdown to show one. */
+/** Returns the line breaks that Markdown needs between an answer and a new paragraph. */
 function markdownParagraphBoundary(answer: string): string {
   if (answer.endsWith('\n\n')) return ''
   return answer.endsWith('\n') ? '\n' : '\n\n'

@@ -1,20 +1,20 @@
-/** The timers of a running turn: a notice every half minute, a report when the agent has been silent for long, and
- * neither for the time in which the computer slept. */
+/** Timers of a running turn: a notice every half minute, and a report when the agent has been idle for long. Neither
+ * counts the time during which the computer was asleep. */
 
 const turnWaitNoticeIntervalMs = 30_000
 const turnIdleTimeoutMs = 600_000
 const sleepDriftGraceMs = 10_000
-/** A tick that comes this much later than asked for tells that the computer slept. */
+/** Maximum time between two ticks. If a tick is more than `sleepDriftGraceMs` late, the computer was asleep. */
 const maxTickMs = 5000
 
 export interface TurnIdleTime {
-  /** Whole seconds since the last sign of life. */
+  /** Whole seconds since the last activity. */
   idleSeconds: number
   /** Whole seconds since the turn began. */
   elapsedSeconds: number
-  /** Until the turn counts as stalled; 0 once it does. */
+  /** Seconds until the turn counts as stalled; 0 once it does. */
   remainingSeconds: number
-  /** How many notices there have been, this one included. */
+  /** Number of notices so far, including this one. */
   noticeCount: number
 }
 
@@ -23,19 +23,19 @@ export interface TurnClock {
   readonly startedAt: number
   readonly lastActivityAt: number
   readonly lastActivityReason: string
-  /** The agent gave a sign of life. Reasons are shown to the user: no secrets in them. */
+  /** Records that the agent is active. The reason is shown to the user, so it must contain no secrets. */
   active(reason: string): void
-  /** Nothing is reported any more. */
+  /** Stops all reports. */
   stop(): void
 }
 
 export function startTurnClock(options: {
   reason: string
-  /** Every half minute of the turn, whatever the agent does. */
+  /** Called every half minute of the turn, regardless of the agent's activity. */
   onWait: (idleTime: TurnIdleTime) => void
-  /** Once for each silence of ten minutes. */
+  /** Called once for each idle time of ten minutes. */
   onStalled: (idleTime: TurnIdleTime) => void
-  /** The computer slept; that counts as a sign of life. */
+  /** Called after the computer was asleep. Waking up counts as activity. */
   onWake?: (sleepDriftMs: number) => void
 }): TurnClock {
   const startedAt = Date.now()
@@ -91,7 +91,8 @@ export function startTurnClock(options: {
     clearTimeout(timer)
     timer = undefined
   }
-  // Plain fields: V8 keeps an object with getters of its own, and the whole turn with it, until it cleans up everything.
+  // Use plain fields. V8 keeps an object that has its own getters, and the whole turn with it, until the next full
+  // garbage collection.
   const clock = { startedAt, lastActivityAt: startedAt, lastActivityReason: options.reason, active, stop }
   arm()
   return clock
@@ -99,8 +100,8 @@ export function startTurnClock(options: {
 
 const monotonic = () => performance.now()
 
-/** How much later than planned a moment comes. Whether the monotonic clock goes on during sleep differs between
- * systems, and the wall clock can be set back: the larger of the two tells. */
+/** Returns a function that tells how many milliseconds later than planned it is called. Some systems stop the
+ * monotonic clock during sleep, and the wall clock can be set back, so the larger difference counts. */
 function latenessOf(delayMs: number): () => number {
   const wall = Date.now()
   const steady = monotonic()

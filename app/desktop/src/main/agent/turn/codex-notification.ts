@@ -12,7 +12,7 @@ const methodNames: Record<string, string> = {
 }
 export const itemMethodsUnderOtherNames: readonly string[] = Object.values(methodNames)
 
-/** The page and the progress lines know some of the CLI's methods by other names. */
+/** Returns our name for a method of the CLI. The page and the progress messages use other names for some methods. */
 export const normalizeCodexMethod = (method: string): string => methodNames[method] ?? method
 
 const terminalMethods: Record<string, string> = {
@@ -24,7 +24,8 @@ const terminalMethods: Record<string, string> = {
 export const codexTurnTerminalNotificationMethod = (status: unknown): string | undefined =>
   typeof status === 'string' ? terminalMethods[status] : undefined
 
-/** The CLI ends every turn with "turn/completed", whatever became of it. */
+/** Returns the method that matches the turn's status. The CLI ends every turn with "turn/completed", even if the turn
+ * failed or was interrupted. */
 export function normalizeCodexTurnLifecycleMethod(method: string | undefined, turnStatus: unknown): string {
   const failed = turnStatus === 'failed' || turnStatus === 'interrupted'
   return (method === 'turn/completed' && failed && terminalMethods[turnStatus]) || (method ?? '')
@@ -75,8 +76,8 @@ function collabAgentToolCallReferences(item: Record<string, unknown>): SubagentR
   }))
 }
 
-/** What a call to a collaborator tells about it: its own state if given, else what the tool does. One that is closed at
- * work still reads "running". */
+/** Returns the state of a collaborator after a call to it: the reported state or else the effect of the tool. A
+ * collaborator that was closed while working is still reported as "running". */
 function collabAgentKind(tool: unknown, callStatus: unknown, agentStatus: unknown): string | undefined {
   const [own] =
     Object.entries(agentKinds).find(([, words]) => words.includes(normalizeProtocolToken(agentStatus))) ?? []

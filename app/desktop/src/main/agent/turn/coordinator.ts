@@ -16,7 +16,7 @@ export interface SubagentReference {
   threadId: string
   agentPath?: string
   kind?: string
-  /** False: only agents that are known already are changed. */
+  /** If false, only agents that are already known are updated. */
   registerIfMissing?: boolean
 }
 
@@ -32,18 +32,18 @@ export interface AgentTurnNotification {
 
 interface AgentTurnNotificationRoute {
   isRoot: boolean
-  /** Only when the page has something new to see. */
+  /** Set only if the page has something new to show. */
   event?: AgentTurnRuntimeState
-  /** Only when the whole turn is over, collaborators included. */
+  /** Set only when the whole turn is over, including its collaborators. */
   terminalOutcome?: AgentTurnOutcome
 }
 
 const maxActivityEntries = 80
-/** Streaming alone refreshes an agent's time no more often than this. */
+/** Minimum time between updates of an agent's timestamp while it only streams. */
 const heartbeatMs = 5000
 
-/** Follows the main agent and its collaborators through one turn. Every event must reach the page, in the order of
- * the calls. */
+/** Tracks the main agent and its collaborators through one turn. Every event must reach the page, in the order of the
+ * calls. */
 export class AgentTurnCoordinator {
   #state: AgentTurnRuntimeState
   #activityNumber: number
@@ -54,7 +54,7 @@ export class AgentTurnCoordinator {
   }
 
   snapshot(): AgentTurnRuntimeState {
-    // Agents and activities are replaced, never changed.
+    // A shallow copy is enough, because agents and activities are replaced, never changed.
     return { ...this.#state, agents: { ...this.#state.agents } }
   }
 
@@ -62,7 +62,7 @@ export class AgentTurnCoordinator {
     return this.#state.phase
   }
 
-  /** The first event of a turn. */
+  /** Returns the first event of a turn. */
   startEvent(): AgentTurnRuntimeState {
     this.#state.sequence++
     return this.snapshot()
@@ -131,7 +131,7 @@ export class AgentTurnCoordinator {
     return this.#endAll('failed', 'Agent runtime failed', error, at)
   }
 
-  /** How the turn ended; nothing while any of its agents is at work. */
+  /** Returns how the turn ended, or undefined while any of its agents is working. */
   terminalOutcome(): AgentTurnOutcome | undefined {
     const root = this.#state.agents[this.#state.rootAgentId]
     if (!root || !allAgentRunsTerminal(this.#state)) return undefined
@@ -175,7 +175,7 @@ export class AgentTurnCoordinator {
     }
   }
 
-  /** "/root/subagent-1" for the first one that the main agent starts. */
+  /** Returns a path such as "/root/subagent-1", for the first collaborator of the main agent. */
   #fallbackAgentPath(parentAgentId: string): string {
     const siblings = Object.values(this.#state.agents).filter(
       (agent) => agent.parentAgentId === parentAgentId,
@@ -228,7 +228,7 @@ export class AgentTurnCoordinator {
     return this.#emit(at)
   }
 
-  // Everything above changes the state through these, which tell whether they changed anything.
+  // All methods above change the state through these ones, which return whether anything has changed.
 
   #updateAgent(agentId: string, patch: Partial<AgentRun>): boolean {
     const agent = this.#state.agents[agentId]

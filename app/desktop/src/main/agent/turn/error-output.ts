@@ -2,9 +2,9 @@ import { stripVTControlCharacters } from 'node:util'
 import { cutText } from '@quillmere/domain/text'
 import { redactSecret } from '../../shell/redaction.ts'
 
-/** A program that goes wrong may print without end. */
+/** Maximum length of error output. A failing program may print without end. */
 export const maxErrorOutputLength = 4000
 
-/** What an agent's process has written beside its protocol, as logs and users read it. */
+/** Returns the error output of an agent's process in a form for logs and users. */
 export const readErrorOutput = (output: string): string =>
   cutText(redactSecret(stripVTControlCharacters(output)).trim(), maxErrorOutputLength)

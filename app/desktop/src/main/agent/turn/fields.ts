@@ -1,10 +1,11 @@
-/** Reads members of messages from outside: whatever is missing or of another kind reads as nothing. */
+/** Fields of a message from outside. The functions below return an empty value or undefined if a field is missing or
+ * has the wrong type. */
 export type Fields = Record<string, unknown>
 
 export const asRecord = (value: unknown): Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {}
 
-/** Parses the members of a JSON object. Returns none if the text cannot be read, or is something else. */
+/** Returns the fields of a JSON object, or none if the text can't be read or isn't an object. */
 export function readFields(read: () => string): Fields {
   try {
     return asRecord(JSON.parse(read()))
@@ -16,7 +17,7 @@ export function readFields(read: () => string): Fields {
 export const asString = (value: unknown): string | undefined =>
   typeof value === 'string' ? value : undefined
 
-/** The first value that is a non-empty text. */
+/** Returns the first value that is a non-empty string. */
 export const firstString = (...values: unknown[]): string | undefined =>
   values.find((value): value is string => typeof value === 'string' && value !== '')
 

@@ -3,8 +3,9 @@ import type { LiveProcess } from '../../workspace/process.ts'
 
 const firstPauseMs = 50
 
-/** Keeps noted what commands an agent runs, since it may die. To be called whenever it tells that one begins or ends:
- * behind a hook, or on a busy machine, one begins long after. */
+/** Returns a function that records the processes of an agent's commands, in case the agent dies. Call the function
+ * whenever the agent reports that a command begins or ends. It checks repeatedly, because behind a hook or on a busy
+ * machine the command's process starts much later. */
 export function followCommands({ note }: LiveProcess, areRunning: () => boolean): () => Promise<void> {
   let newest = 0
   return async () => {

@@ -1,6 +1,6 @@
 import type { Readable } from 'node:stream'
 
-/** Reads a stream of texts in which every line is a JSON object. */
+/** Reads a text stream in which every line is a JSON object. */
 export function readJsonLines(
   stream: Readable,
   onObject: (value: object) => void,
@@ -22,7 +22,7 @@ function parseJsonObject(line: string): object | null {
   }
 }
 
-/** Node's own line reader also cuts at U+2028, which a JSON text may hold. */
+/** Splits a stream into lines. Node's own line reader also splits at U+2028, which a JSON text may contain. */
 function readLines(stream: Readable, onLine: (line: string) => void): void {
   let rest = ''
   stream.on('data', (chunk: string) => {

@@ -35,7 +35,7 @@ test.each([
 })
 
 test.each([
-  // method, progress line, what the agent is busy with, shows that the turn is alive
+  // Method, progress message, current activity, whether the turn is active
   ['turn/started', 'Codex is working on this request.', '', true],
   ['turn/completed', '', '', false],
   ['turn/failed', 'turn failed: ', '', false],

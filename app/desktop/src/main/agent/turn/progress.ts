@@ -1,4 +1,4 @@
-/** The short lines that a user reads while Codex works. */
+/** Short progress messages that the user reads while Codex works. */
 import { agentSteps } from '@quillmere/domain/agent-steps'
 import { cutText } from '@quillmere/domain/text'
 import { redactSecret } from '../../shell/redaction.ts'
@@ -16,7 +16,7 @@ const reasoningDeltas = ['reasoning/text/delta', 'reasoning/summary/text/delta']
 export const isCommandOutputDeltaMethod = (method = ''): boolean => commandOutputDeltas.includes(method)
 export const isReasoningDeltaMethod = (method = ''): boolean => reasoningDeltas.includes(method)
 
-/** The progress line of a notification, or nothing to show. */
+/** Returns the progress message for a notification, or an empty string. */
 export function summarizeNotification({ method, params }: CodexNotification): string {
   switch (method) {
     case 'turn/started':
@@ -45,7 +45,7 @@ export function summarizeNotification({ method, params }: CodexNotification): st
   }
 }
 
-/** What the agent is busy with while something streams. */
+/** Returns what the agent is doing while something is streamed. */
 export function summarizeActivityNotification({ method }: CodexNotification): string {
   if (method === 'item/agentMessage/delta') return 'Receiving assistant response...'
   if (isCommandOutputDeltaMethod(method)) return 'Reading command output...'
@@ -60,12 +60,12 @@ function describeThreadItem(params: unknown): string {
   return withDetail(step.words, firstString(item.command, changedPaths(item), item.tool, item.query))
 }
 
-/** A command can hold whole files, and each state of a turn repeats its last lines. */
+/** Maximum length of a detail. A command can contain whole files, and each state of a turn repeats its last lines. */
 const maxDetailLength = 200
 
 function withDetail(name: string, detail: string | undefined): string {
   if (!detail) return name
-  // Half a secret would not be recognised any more.
+  // Redact before cutting, because half a secret would no longer be recognised.
   const shown = redactSecret(detail)
   return `${name}: ${shown.length > maxDetailLength ? `${cutText(shown, maxDetailLength)}…` : shown}`
 }
@@ -96,7 +96,7 @@ function describeCollaboration(item: Record<string, unknown>): string {
   }
 }
 
-/** Whether a notification of the main agent shows that its turn is alive. */
+/** True if a notification of the main agent shows that its turn is still active. */
 export function isCodexRootTurnActivityNotification({ method = '', params }: CodexNotification): boolean {
   if (method === 'thread/status/changed') return asRecord(asRecord(params).status).type === 'active'
   return (
@@ -106,7 +106,7 @@ export function isCodexRootTurnActivityNotification({ method = '', params }: Cod
   )
 }
 
-/** The message that a piece of answer text belongs to. */
+/** Returns the ID of the message that a piece of answer text belongs to. */
 export function readAgentMessageId(source: unknown): string | undefined {
   const params = asRecord(source)
   const item = asRecord(params.item)

@@ -1,4 +1,4 @@
-/** Waits for the end of some work, good or bad, and answers whether it came in time. */
+/** Waits for a promise to resolve or reject. Returns false if that takes longer than the limit. */
 export function settlesWithin(limitMs: number, work: Promise<unknown>): Promise<boolean> {
   return new Promise((resolve) => {
     const timer = setTimeout(resolve, limitMs, false)
