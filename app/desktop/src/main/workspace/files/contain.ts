@@ -7,11 +7,12 @@ const outside = 'File path is outside the selected directory.'
 
 export interface ContainedPath {
   absolutePath: string
-  /** Below the worktree, with "/" between its parts; empty for the worktree itself. */
+  /** Path relative to the worktree, with "/" as separator. Empty for the worktree itself. */
   relativePath: string
 }
 
-/** Where a path that the page asks for lies in a worktree. One that looks absolute counts from the worktree. */
+/** Resolves a path that the page has requested to one inside the worktree. A leading slash is ignored. Fails if the
+ * path leads outside. */
 export function resolveWorktreeChildPath(
   worktree: LocatedPath,
   requestedPath: string,
@@ -27,7 +28,7 @@ export function resolveWorktreeChildPath(
   return { absolutePath, relativePath: way.replaceAll(rules.sep, '/') }
 }
 
-/** The real path behind all links, if it still lies in the worktree. */
+/** Returns the real path, with all links resolved. Fails if it is outside the worktree. */
 export async function resolveLocalPathInsideWorktree(
   worktreePath: string,
   absolutePath: string,

@@ -38,7 +38,7 @@ function changeFiles(worktree: string) {
 
 const files = {
   '[id]/page.ts': 'old\n',
-  // As a pattern the path above also means this one.
+  // As a pattern, `[id]/page.ts` also matches this path.
   'i/page.ts': 'other\n',
   ' 名 -> "x".txt': 'one\n',
   'old.txt': 'same\n',
@@ -155,7 +155,8 @@ test.skipIf(lfsMissing)('looking at files of Git LFS stores no copy of them', as
   const before = readdirSync(store, { recursive: true })
   expect(before).not.toHaveLength(0)
   writeFiles(worktree, { 'a.model': 'two', 'a.txt': 'b\n' })
-  // Of what was written within the second of the commit Git has to read all.
+  // Git reads a file that was written in the same second as the commit, and runs the LFS filter for it. Another time
+  // avoids that.
   utimesSync(join(worktree, 'a.model'), 2e9, 2e9)
   const { changedFiles } = await getTaskGitInfo({ taskBinding })
   expect(changedFiles.map(({ path, additions }) => [path, additions])).toEqual([
@@ -167,7 +168,7 @@ test.skipIf(lfsMissing)('looking at files of Git LFS stores no copy of them', as
   expect(readdirSync(store, { recursive: true })).toEqual(before)
   expect(await commitTaskWorkspace({ taskBinding, message: 'Work' })).toMatchObject({ ok: true })
   expect(git(worktree, 'status', '--porcelain')).toBe('')
-  // Written anew with what it held, it is in nobody's way for long.
+  // An LFS file that was rewritten with the same content counts as changed only until a commit is prepared.
   utimesSync(join(worktree, 'a.model'), 1, 1)
   expect((await prepareTaskCommit({ taskBinding })).error).toMatch(/^No changes to commit\./)
   expect((await getTaskGitInfo({ taskBinding })).changedFiles).toEqual([])

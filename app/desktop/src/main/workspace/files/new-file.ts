@@ -4,7 +4,7 @@ import type { LocatedPath } from '../location.ts'
 import { runSshScript } from '../ssh.ts'
 import { readableText } from './readable-text.ts'
 
-/** What lies at a path that Git does not know yet. No link is followed: it may lead to a key or a device. */
+/** Content of an untracked file. Links are not followed: they may lead to a private key or a device. */
 export type NewFile =
   | { kind: 'text' | 'link'; text: string }
   | { kind: 'large'; sizeBytes: number }

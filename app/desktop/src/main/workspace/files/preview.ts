@@ -31,7 +31,7 @@ const maxImagePreviewBytes = 12 * 1024 ** 2
 const here = { kind: 'local' } as const
 const localOnly = 'Files panel is available for local workspaces first.'
 
-/** What a refusal still knows of the file. */
+/** Error with what is known about the file, for the response. */
 class PreviewError extends Error {
   readonly known: { absolutePath: string; filePath: string; sizeBytes?: number; binary?: boolean }
   constructor(message: string, path: ContainedPath, more: { sizeBytes?: number; binary?: boolean } = {}) {
@@ -46,7 +46,7 @@ async function requireWorktree(binding: TaskWorkspaceBinding | undefined): Promi
   return path
 }
 
-/** One page of a folder's entries, folders first. */
+/** Returns one page of a folder's entries, folders first. */
 export async function listTaskFiles(input: TaskFilesRequest): Promise<WorkspaceFileListing> {
   const requested = input.directoryPath ?? ''
   try {
@@ -140,7 +140,7 @@ export async function readTaskImageFile(input: TaskFilePreviewRequest): Promise<
   }))
 }
 
-/** Copies a file to where its user wants it. Resolves to false if they cancel. */
+/** Copies a file to a path that the user chooses. Resolves to false if the user cancels. */
 export async function saveTaskFileAs(
   host: DesktopHost,
   caller: Caller,
@@ -160,7 +160,7 @@ async function requireFile({ taskBinding, filePath }: TaskFileRequest) {
   if (bindingLocation(taskBinding).kind === 'ssh') throw new Error(localOnly)
   if (!filePath.trim()) throw new Error('filePath is required.')
   const worktreePath = await requireWorktree(taskBinding)
-  // Agents name files by their absolute path, and some by the one behind all links.
+  // Agents name files by their absolute path. Some use the real path, with all links resolved.
   const roots = isAbsolute(filePath) ? [worktreePath, await realpath(worktreePath)] : []
   const root = roots.find((folder) => isPathInside(folder, filePath))
   const requested = root ? relative(root, filePath) : filePath
@@ -170,7 +170,7 @@ async function requireFile({ taskBinding, filePath }: TaskFileRequest) {
   }
 }
 
-/** The whole file, if it is a plain one inside the worktree and not too large. */
+/** Returns the content of a file. Fails unless it is a regular file inside the worktree and within the size limit. */
 async function readBytes(
   worktreePath: string,
   path: ContainedPath,
@@ -200,11 +200,11 @@ function refused(requestedPath: string, error: unknown, fallback: string) {
   return { ok: false, filePath, absolutePath, sizeBytes, error: failureText(error, fallback) }
 }
 
-/** By the name alone; nothing for what cannot be shown. */
+/** Returns the image type by the file extension, or undefined if the type cannot be shown. */
 const previewImageMimeType = (path: string): string | undefined =>
   /\.gif$/i.test(path) ? 'image/gif' : imageTypeOf(path)
 
-/** Whether the start of a file holds a zero byte or many control characters. */
+/** True if the start of a file contains a zero byte or many control characters. */
 export function looksLikeBinary(bytes: Uint8Array): boolean {
   const start = bytes.subarray(0, 8192)
   if (start.includes(0)) return true

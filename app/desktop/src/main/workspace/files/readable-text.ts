@@ -4,8 +4,8 @@ import { promisify } from 'node:util'
 
 const lineEnd = 10
 
-/** The text of a file for somebody who only reads it. In China older ones are in GBK, and one diff can show a line before
- * and after somebody has saved the file anew. */
+/** Decodes text for display only. On a Chinese system, lines that are not valid UTF-8 are decoded as GBK, which older
+ * files use. Decoding line by line matters for diffs: they show both encodings after a file was saved as UTF-8. */
 export async function readableText(bytes: Buffer): Promise<string> {
   if (isUtf8(bytes) || !(await isSystemChinese())) return bytes.toString('utf8')
   const gbk = new TextDecoder('gb18030')
@@ -22,7 +22,7 @@ export async function readableText(bytes: Buffer): Promise<string> {
 async function isSystemChinese(): Promise<boolean> {
   const { LC_ALL, LANG } = process.env
   const known = LC_ALL || LANG || Intl.DateTimeFormat().resolvedOptions().locale
-  // A program that was started from the Dock has no such variables.
+  // An application that was started from the Dock has no locale variables.
   const locale = process.platform === 'darwin' ? await macLocale().catch(() => known) : known
   return /^zh[-_](CN|SG|Hans)/.test(locale)
 }

@@ -7,34 +7,33 @@ import { writeFileSafely } from '../../shell/write-file.ts'
 import { retryOnStaleLock } from './locks.ts'
 import { type GitOptions, runGit } from './run.ts'
 
-/** A text as part of a file name; may come out empty. */
+/** Returns a text in a form that is safe in a file name. The result may be empty. */
 export const cacheSlug = (text: string): string =>
   text
     .trim()
     .replace(/[^\w.-]+/g, '-')
     .replace(/^-+|-+$/g, '')
 
-/** Where a folder keeps the cache of one repository. Under another address or name a project gets a new one. */
+/** Returns the path of a repository's cache. A project whose URL or name changes gets a new cache. */
 export function bareCachePath(folder: string, slug: string, repositoryUrl: string): string {
   const hash = createHash('sha256').update(repositoryUrl).digest('hex').slice(0, 16)
   return join(folder, `${slug || 'project'}-${hash}.git`)
 }
 
-/** Runs Git on a cache. */
 export const runGitInBareCache = (path: string, args: string[], options?: GitOptions) =>
   runGit(['--git-dir', path, ...args], dirname(path), options)
 
-// Side by side they would fail on each other's locks.
+// Runs one fetch per cache at a time: concurrent ones would fail on each other's locks.
 const runExclusive = createKeyedChain()
 
-/** Makes the cache if there is none and brings all branches of its remote up to date. */
+/** Creates the cache if needed, and fetches all branches of the remote. */
 export async function updateBareCache(path: string, repositoryUrl: string): Promise<void> {
   await layOut(path, repositoryUrl)
   await runExclusive(path, () => fetchBranches(path, repositoryUrl))
 }
 
-/** Makes the cache if there is none, and fetches only into one that holds no branch yet. Does not wait for a fetch
- * that is under way if there is something to read. */
+/** Creates the cache if needed, and fetches only if it has no branches yet. If it has some, does not wait for a fetch
+ * in progress. */
 export async function ensureBareCache(path: string, repositoryUrl: string): Promise<void> {
   await layOut(path, repositoryUrl)
   if (await holdsBranches(path)) return
@@ -48,24 +47,25 @@ async function holdsBranches(path: string): Promise<boolean> {
   return (await runGitInBareCache(path, args)).stdout !== ''
 }
 
-/** A fetch whose connection has died without a word would hold up everybody who asks for this repository. */
+/** Maximum duration of a fetch. Without a limit, a dead connection would block every later request for the same
+ * repository. */
 const MAX_FETCH_MS = 30 * 60_000
 
 async function fetchBranches(path: string, repositoryUrl: string): Promise<void> {
   await retryOnStaleLock({ location: { kind: 'local' }, path }, async () => {
-    // An agent may have written there while this waited for its turn.
+    // An agent may have changed the cache while this fetch waited in the queue.
     await layOut(path, repositoryUrl)
     const signal = AbortSignal.timeout(MAX_FETCH_MS)
     const args = ['fetch', '--prune', 'origin', '+refs/heads/*:refs/remotes/origin/*']
     await runGitInBareCache(path, args, { signal }).catch((error) => {
-      // Nobody has cancelled anything.
+      // Otherwise the timeout would be reported as a cancellation.
       throw signal.aborted ? new Error('The repository could not be fetched within 30 minutes.') : error
     })
   })
 }
 
-/** A bare repository is two folders, a HEAD and its settings. The settings are ours alone: agents work in some caches,
- * and Git runs commands that it finds in there. */
+/** Creates the files of a bare repository: two folders, HEAD and the settings. Overwrites settings that others have
+ * changed: agents work in some caches, and Git runs commands that it finds in the settings. */
 async function layOut(path: string, repositoryUrl: string): Promise<void> {
   const url = checkedRepositoryUrl(repositoryUrl)
   await Promise.all(['objects', 'refs'].map((folder) => mkdir(join(path, folder), { recursive: true })))

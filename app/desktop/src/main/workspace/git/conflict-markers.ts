@@ -4,11 +4,11 @@ import { gitQueryAll } from './query.ts'
 import { gitQuery } from './run.ts'
 import { conflictedPaths, type StatusEntry, type WorktreeStatus } from './status.ts'
 
-/** Windows takes 32,767 characters for a whole command line. */
+/** Maximum total length of the paths in one command. Windows limits a whole command line to 32,767 characters. */
 const MAX_PATHS_LENGTH = 16_000
 
-/** All files that had conflicts, also the staged ones, and those without attributes that change how Git writes or shows conflict
- * markers. */
+/** Two commands. The first lists all files that had conflicts, including staged ones. The second lists the unmerged
+ * files without attributes that change how Git writes or shows conflict markers. */
 const conflictArgs = [
   ['ls-files', '--full-name', '-z', '--unmerged', '--resolve-undo'],
   [
@@ -17,9 +17,9 @@ const conflictArgs = [
   ],
 ]
 
-/** Marks the files as conflicted that have conflict markers, staged or not, and the others as resolved. Git itself takes a
- * conflict for resolved once its file is staged. Where Git writes no markers, as into an image, or unusual ones, only staging
- * tells. To be used while an operation is paused. */
+/** Marks files with conflict markers as conflicted, staged or not, and other text files as resolved. Git itself treats
+ * a conflict as resolved once its file is staged. That also decides here for files in which Git writes no markers,
+ * such as images, or unusual ones. Call this only while an operation is paused. */
 export async function withConflictMarkers(
   worktree: LocatedPath,
   status: WorktreeStatus,
@@ -44,8 +44,8 @@ export async function withConflictMarkers(
   return { ...status, entries, unmarked: conflictedPaths({ entries }).filter((path) => !hasMarkers(path)) }
 }
 
-/** Counts the lines with conflict markers by file, as it is in the worktree or in a revision. `git diff --check` skips files
- * whose attributes say `-diff`, and large ones. A row of "=" alone may be a heading. */
+/** Counts the lines with conflict markers in each file, in the worktree or in a revision. `git diff --check` would skip
+ * large files and those with the attribute `-diff`. Rows of "=" are not counted, since they may underline a heading. */
 async function countMarkers(worktree: LocatedPath, paths: string[], ...revision: string[]) {
   const grep = ['--literal-pathspecs', 'grep', '--no-color', '--no-recurse-submodules', '-a', '-c', '-z']
   const counts = new Map<string, number>()
@@ -60,7 +60,7 @@ async function countMarkers(worktree: LocatedPath, paths: string[], ...revision:
       names.push(rest.shift()!)
     const args = [...grep, '-E', '^(<{7,}|>{7,}) ', ...revision, '--', ...names]
     const { stdout } = await gitQuery(worktree, args).catch((error) => {
-      // Nothing was found.
+      // `git grep` exits with code 1 if it finds nothing.
       if (error instanceof CommandError && error.code === 1) return { stdout: '' }
       throw error
     })

@@ -5,14 +5,14 @@ import { stoppable } from './steps.ts'
 
 interface Remote {
   name: string
-  /** What its settings fetch into remote-tracking refs. */
+  /** Values of the remote's `fetch` setting. */
   refspecs: string[]
-  /** The user has taken it out of what fetches every remote. */
+  /** True if the user has excluded the remote from fetches of all remotes. */
   skipped: boolean
 }
 
-/** Brings the remote-tracking refs of origin up to date. Whoever has asked for the settings of the remotes already gives
- * the answer. */
+/** Fetches the remote-tracking refs of origin. `settings` is the output of `remotesArgs`, if the caller already has
+ * it. */
 export async function fetchOriginRefs(
   checkout: LocatedPath,
   options: GitOptions = {},
@@ -25,7 +25,7 @@ export async function fetchOriginRefs(
   return { hasFetched: (branch) => refspecs.some((spec) => fetches(spec, `refs/heads/${branch}`)) }
 }
 
-/** The same for every remote. All are tried before the first failure counts. */
+/** Fetches the remote-tracking refs of every remote. Tries all remotes before it throws the first error. */
 export async function fetchAllRefs(checkout: LocatedPath, options: GitOptions = {}): Promise<void> {
   const failures: unknown[] = []
   for (const remote of await readRemotes(checkout))
@@ -36,8 +36,8 @@ export async function fetchAllRefs(checkout: LocatedPath, options: GitOptions = 
   if (failures.length > 0) throw failures[0]
 }
 
-/** Brings one branch of origin here, or all for "*", whatever the settings fetch. False when origin lacks it, or when there
- * is no origin. Only Git can say that: one that is out of reach may have it. */
+/** Fetches one branch of origin, or all for "*", whatever refspecs are configured. Resolves to false if origin lacks
+ * the branch or there is no origin. Fails if origin cannot be reached, since it may have the branch. */
 export const fetchOriginBranch = (checkout: LocatedPath, branch: string): Promise<boolean> =>
   fetchRefs(checkout, 'origin', [`+refs/heads/${branch}:refs/remotes/origin/${branch}`]).then(
     () => true,
@@ -48,8 +48,8 @@ export const fetchOriginBranch = (checkout: LocatedPath, branch: string): Promis
     },
   )
 
-/** Every fetch names what it brings and where to. Left to the settings it would prune, and overwrite, whatever they map:
- * with tags, notes or branches mapped one to one the user's own ones that were never pushed. */
+/** Fetches with explicit refspecs only. With the configured ones, Git would prune and overwrite whatever they map. If
+ * they map tags, notes or branches one to one, the user's own unpushed refs would be lost. */
 async function fetchRefs(
   checkout: LocatedPath,
   remote: string,
@@ -66,7 +66,7 @@ async function fetchRefs(
     )
   await retryOnStaleLock(checkout, () =>
     fetch().catch((error) => {
-      // All others have come along, and branches are what is needed here.
+      // All other refs were fetched. Retry without tags, since only branches are needed here.
       if (!/would clobber existing tag/.test(error.message)) throw error
       return fetch('--no-tags')
     }),
@@ -76,7 +76,7 @@ async function fetchRefs(
 
 const MAX_TOLD_REFS = 20
 
-/** Git tells of each branch, and there may be thousands. */
+/** Limits the number of reported refs. Git prints a line for each branch, and there may be thousands. */
 function boundedProgress(tell: (line: string) => void = () => {}) {
   let refs = 0
   return {
@@ -89,7 +89,8 @@ function boundedProgress(tell: (line: string) => void = () => {}) {
   }
 }
 
-/** Asks for the settings of the remotes, and whether origin is kept (`origin.ts`). Git fails when there are none. */
+/** Git arguments that read the settings of the remotes, including the user's decision to keep an origin (`origin.ts`).
+ * Git fails if there are none. */
 export const remotesArgs = [
   'config',
   '-z',
@@ -118,7 +119,7 @@ function parseRemotes(settings: string): Remote[] {
 
 function trackingRefspecs({ name, refspecs }: Remote = { name: 'origin', refspecs: [], skipped: false }) {
   const tracking = refspecs.filter((spec) => /:refs\/remotes\//.test(spec))
-  // Those that begin with "^" leave something out.
+  // Refspecs that begin with "^" exclude refs.
   return tracking.length > 0
     ? [...tracking, ...refspecs.filter((spec) => spec.startsWith('^'))]
     : [`+refs/heads/*:refs/remotes/${name}/*`]

@@ -8,17 +8,19 @@ import { runSshScript } from '../ssh.ts'
 import { type GitOptions, gitAt, gitQuery, movingOptions } from './run.ts'
 import { failureOf, throwIfStopped } from './steps.ts'
 
-/** Git holds the locks of its settings and refs for milliseconds. */
+/** Maximum tries before a held lock is checked for being stale. Git holds the locks of settings and refs for
+ * milliseconds only. */
 const TRIES_WHILE_HELD = 5
 const STALE_AFTER_SECONDS = 3
 const INDEX_HELD_MS = 1000
 
-/** Where names differ in case only, some file systems make a ref look overtaken for ever. */
+/** Maximum retries after a concurrent ref update. On a case-insensitive file system, two refs that differ only in case
+ * fail this way every time. */
 const MAX_CONCURRENT_UPDATES = 3
 
-/** A Git that was killed leaves its lock files behind, and every later one fails on them. Does work again while such a
- * lock is held, and removes one that nobody gives back. Also does it again when another fetch of the same checkout
- * was quicker. Git may name a lock as seen from the folder that it works in. */
+/** Runs a job again while it fails on a held lock, and removes the lock if it is stale. A Git process that was killed
+ * leaves its lock files behind, and every later command fails on them. Also retries if another fetch of the same
+ * checkout has updated a ref first. Git may print the path of a lock relative to its working directory. */
 export async function retryOnStaleLock<T>(checkout: LocatedPath, work: () => Promise<T>): Promise<T> {
   const { location, path: folder } = checkout
   const held = new Map<string, number>()
@@ -34,7 +36,7 @@ export async function retryOnStaleLock<T>(checkout: LocatedPath, work: () => Pro
       const tries = (held.get(lock) ?? 0) + 1
       held.set(lock, tries)
       if (tries < TRIES_WHILE_HELD) await pause(200)
-      // One that cannot be removed, or comes back each time, is for the user to see.
+      // Give up if the lock cannot be removed or keeps coming back. The user has to see that.
       else if (tries > 2 * TRIES_WHILE_HELD) throw error
       else await removeStaleLock(location, lock, await allWorktrees(checkout))
       throwIfStopped()
@@ -42,15 +44,15 @@ export async function retryOnStaleLock<T>(checkout: LocatedPath, work: () => Pro
   }
 }
 
-/** They share their refs and settings. */
+/** Lists all worktrees of a repository. They share its refs and settings. */
 const allWorktrees = async (checkout: LocatedPath): Promise<string[]> =>
   Array.from(
     (await gitQuery(checkout, ['worktree', 'list', '--porcelain'])).stdout.matchAll(/^worktree (.+)$/gm),
     ([, path]) => path!,
   )
 
-/** Removes a lock unless a Git works in one of the worktrees that it holds for. It has to stay the same file for a while:
- * another program may have taken it anew. */
+/** Removes a lock unless Git is running in one of the worktrees that share it. The lock file must stay unchanged for a
+ * few seconds: another process may have taken the lock again. */
 async function removeStaleLock(
   location: WorkspaceLocation,
   lock: string,
@@ -75,14 +77,15 @@ sleep "$2"
 if [ "$1" -ot "$mark" ]; then rm -f -- "$1"; fi
 rm -f -- "$mark"`
 
-/** The lock on which Git has failed: that of the index, which adding and committing may hold for long, or another one. */
+/** Returns the lock file on which Git has failed: that of the index if `isIndex`, otherwise any other. Adding and
+ * committing may hold the index lock for long. */
 function blockingLock(error: unknown, isIndex: boolean): string | undefined {
   const { kind, files } = failureOf(error)
   return kind === 'locked' ? files.find((name) => name.endsWith('index.lock') === isIndex) : undefined
 }
 
-/** For work on the index. Somebody else, as an editor that looks at the changes, may hold it for a moment, and a Git that
- * was ended by force for ever. */
+/** Retries a job that fails on the index lock. Another program, such as an editor that shows the changes, may hold the
+ * lock for a moment. If Git was killed, its lock stays for ever and is removed here. */
 export async function retryOnHeldIndex<T>(checkout: LocatedPath, work: () => Promise<T>): Promise<T> {
   const { location, path } = checkout
   for (let tries = 1; ; tries++)
@@ -96,7 +99,7 @@ export async function retryOnHeldIndex<T>(checkout: LocatedPath, work: () => Pro
     }
 }
 
-/** Runs a command that moves a branch or its files. Let it be quiet where it can: when the application dies, Git ends
- * half-way over the next line that nobody reads. */
+/** Runs a command that moves a branch or changes its files. Pass quiet options where possible: if the application dies,
+ * Git stops half-way at the next line that it cannot print. */
 export const gitChangeAt = (checkout: LocatedPath, args: string[], options?: GitOptions) =>
   retryOnHeldIndex(checkout, () => gitAt(checkout, [...movingOptions, ...args], options))

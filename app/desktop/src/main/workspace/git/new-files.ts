@@ -7,13 +7,15 @@ import { shellQuoteForRemoteCommand } from '../shell-quote.ts'
 import { askHost } from './query.ts'
 import type { StatusEntry } from './status.ts'
 
-/** Larger new files get neither a line count nor a diff. */
+/** Maximum size of a new file for a line count and a diff. */
 export const maxUntrackedDiffBytes = 500_000
 
-/** A folder of dependencies that nobody ignores has tens of thousands, none of them locked. */
+/** Maximum number of files to check for locks. A dependency folder that is not ignored has tens of thousands, none of
+ * them locked. */
 const MAX_OPENED = 1000
 
-/** Returns the new files that Windows lets no second program open, such as those that Word keeps beside its documents. */
+/** Returns the new files that another program has opened exclusively on Windows, such as those that Word keeps beside
+ * its documents. */
 export async function findLocked(
   { location, path: worktree }: LocatedPath,
   entries: StatusEntry[] = [],
@@ -34,18 +36,18 @@ export async function findLocked(
   return new Set(failed.flat())
 }
 
-/** How long reading may hold up everything else. */
+/** Maximum time in which reading files may block the event loop. */
 const SLICE_MS = 8
 
-/** The number of lines of new files, by path. Those that hold no text are left out. */
+/** Returns the number of lines of new files, by path. Files without text and large ones are left out. */
 export const countNewLines = (worktree: LocatedPath, paths: string[]): Promise<Map<string, number>> => {
   const { location, path: worktreePath } = worktree
   if (paths.length === 0) return Promise.resolve(new Map())
   return location.kind === 'ssh' ? countOnHost(location.target, worktreePath) : countHere(worktreePath, paths)
 }
 
-/** A folder of dependencies that nobody ignores holds tens of thousands of files. Read in slices they take a
- * ninth of the time of asynchronous reads (0.3 s against 2.4 s for 30,000), and never is more than one open. */
+/** Reads files synchronously, in short time slices. For the 30,000 files of a dependency folder that is not ignored,
+ * this takes a ninth of the time of asynchronous reads (0.3 s against 2.4 s). Only one file is open at a time. */
 async function countHere(worktreePath: string, paths: string[]): Promise<Map<string, number>> {
   const counts = new Map<string, number>()
   let sliceEnd = performance.now() + SLICE_MS
@@ -62,13 +64,13 @@ async function countHere(worktreePath: string, paths: string[]): Promise<Map<str
 function linesOf(file: string): number | undefined {
   try {
     const entry = lstatSync(file)
-    // Git keeps a link as a text of one line.
+    // Git stores a symbolic link as a text of one line.
     if (entry.isSymbolicLink()) return 1
     if (!entry.isFile() || entry.size > maxUntrackedDiffBytes) return undefined
     const bytes = readFileSync(file)
     return bytes.includes(0) ? undefined : lineCount(bytes)
   } catch {
-    // Gone again, or closed to us.
+    // The file was deleted meanwhile, or may not be read.
     return undefined
   }
 }
@@ -79,7 +81,7 @@ function lineCount(bytes: Buffer): number {
   return bytes.length > 0 && bytes.at(-1) !== 10 ? lines + 1 : lines
 }
 
-/** One pipeline counts them all. `grep -I` counts nothing in binary files. */
+/** Counts the lines of all new files in one pipeline. `grep -I` counts none in binary files. */
 async function countOnHost(target: string, worktreePath: string): Promise<Map<string, number>> {
   const script = `cd ${shellQuoteForRemoteCommand(worktreePath)} || exit
 git ls-files --others --exclude-standard -z |

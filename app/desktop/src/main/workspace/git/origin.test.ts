@@ -59,13 +59,13 @@ describe.each(['local', 'ssh'] as const)('a checkout of a project that has moved
       })
     expect(await detect()).toMatchObject({ setupMode: 'managed-clone', originMismatch: origin })
 
-    // As with a fork.
+    // The user keeps origin, as for a fork.
     expect(await settle(moved, true)).toEqual({ ok: true })
     expect([await seen(moved), (await detect()).setupMode]).toEqual([undefined, 'existing-repo'])
     expect(await push(moved)).toMatchObject({ ok: true, pushed: true })
     expect([branches(origin), branches(moved)]).toEqual(['main\ntask', 'main'])
 
-    // The next move is another question, also back to where it has been.
+    // The question comes up again after each further move, also after one back to an earlier address.
     const again = `${moved}/../again.git`
     cpSync(moved, again, { recursive: true })
     expect(await seen(again)).toBe(origin)
@@ -114,7 +114,7 @@ test.each([
   git(checkout, 'remote', 'set-url', 'origin', `${own()}old/app.git`)
   expect(await seen(origin)).toBeUndefined()
 
-  // Git has been asked once, and is not asked at each look.
+  // The result is cached: Git does not run again for each check.
   const trace = join(emptyFolder(), 'trace')
   vi.stubEnv('GIT_TRACE', trace)
   expect(await seen(origin)).toBeUndefined()

@@ -9,14 +9,14 @@ import { gitAt, gitQuery } from './run.ts'
 import { isSameRepository } from './same-repository.ts'
 import { failureText, stoppable } from './steps.ts'
 
-/** That a checkout stays with its origin is kept beside that address, for all its worktrees. It holds for these two
- * addresses: where one of them changes later, that is another question. */
+/** Setting that stores the user's decision to keep an origin that is not the project's repository. All worktrees of the
+ * checkout share it. It is valid for these two addresses only: if either changes, the user has to decide again. */
 const keptSetting = 'remote.origin.quillmereKept'
 const keptValue = (origin: string, projectUrl: string) =>
   `${normalizeRepositoryUrl(origin)} not ${normalizeRepositoryUrl(projectUrl)}`
 
-/** The address that origin leads to, where that is not the project's repository and its user has not said that it is meant
- * so. Fails where Git cannot tell. Whoever has asked for the settings of the remotes already gives the answer. */
+/** Returns the address of origin if it is not the project's repository and the user has not decided to keep it. Fails
+ * if Git cannot tell. `remotes` is the output of `remotesArgs`, if the caller already has it. */
 export async function findOriginMismatch(
   checkout: LocatedPath,
   projectUrl: string,
@@ -28,7 +28,7 @@ export async function findOriginMismatch(
   if (known && normalizeRepositoryUrl(known) === normalizeRepositoryUrl(projectUrl)) return undefined
   if (known && settings.includes(`${keptSetting.toLowerCase()}\n${keptValue(known, projectUrl)}`))
     return undefined
-  // Users have rules that rewrite addresses.
+  // The user's Git settings may rewrite addresses, so compare the resulting ones.
   const [used, expected] = await Promise.all([
     gitQuery(checkout, ['remote', 'get-url', 'origin'], stoppable()),
     gitQuery(checkout, ['ls-remote', '--get-url', '--', projectUrl], stoppable()).catch(() => undefined),
@@ -42,10 +42,11 @@ export async function findOriginMismatch(
   return isSame ? undefined : origin
 }
 
-/** By worktree the settings with which there was nothing to ask. */
+/** Settings for which no mismatch was found, by worktree. */
 const unquestioned = new Map<string, string>()
 
-/** The same for those who look often: Git is asked only when the settings of the repository are others than before. */
+/** Like `findOriginMismatch`, for frequent checks: runs Git only if the repository's settings have changed since the
+ * last one. Returns undefined if Git cannot tell. */
 export async function checkOriginMismatch(
   checkout: LocatedPath,
   projectUrl: string,
@@ -59,12 +60,12 @@ export async function checkOriginMismatch(
     if (origin) return withoutUrlCredentials(origin)
     unquestioned.set(key, state)
   } catch {
-    // Where nobody can tell there is no question.
+    // Ask the user only about a mismatch that is certain.
   }
   return undefined
 }
 
-/** Fails while its user has not said whether a checkout goes on with its origin. */
+/** Fails if origin is not the project's repository and the user has not decided yet which one to use. */
 export async function assertOriginSettled(
   checkout: LocatedPath,
   projectUrl: string | undefined,
@@ -78,7 +79,7 @@ export async function assertOriginSettled(
     )
 }
 
-/** Does what the user has decided: origin gets the project's address, or stays. */
+/** Applies the user's decision: sets origin to the project's address, or keeps it. */
 export async function settleOrigin(decision: OriginDecision): Promise<OriginSettlement> {
   const { location = { kind: 'local' }, path, stays } = decision
   const checkout = { location, path }
@@ -91,7 +92,7 @@ export async function settleOrigin(decision: OriginDecision): Promise<OriginSett
     else {
       const [pushUrl = ''] = await gitQueryAll(checkout, [['config', '--get', 'remote.origin.pushurl']])
       const known: [setting: string, address: string][] = [['remote.origin.url', origin]]
-      // Some push in another way than they fetch. A fork of their own stays where it is.
+      // Some users push to the same repository by another address, which changes as well. A fork of their own stays.
       if (pushUrl && (await isSame(pushUrl.trim(), origin)))
         known.push(['remote.origin.pushurl', pushUrl.trim()])
       try {
@@ -99,7 +100,7 @@ export async function settleOrigin(decision: OriginDecision): Promise<OriginSett
           const ownWay = withSameCredentials(address, projectUrl)
           await change(setting, (await isSame(ownWay, projectUrl)) ? ownWay : projectUrl)
         }
-        // What is known of the branches was true of the other repository.
+        // The remote-tracking refs are still those of the old repository.
         await fetchOriginRefs(checkout)
       } catch (error) {
         for (const setting of known) await change(...setting)
@@ -112,7 +113,7 @@ export async function settleOrigin(decision: OriginDecision): Promise<OriginSett
   }
 }
 
-/** An address as its user reaches another one: with their account or key, and their own name for the host. */
+/** Returns a repository URL with the account or key and the host name of another address that the user already uses. */
 function withSameCredentials(known: string, url: string): string {
   const [end, start] = [known, url].map((address) => {
     const form = normalizeRepositoryUrl(address)

@@ -13,13 +13,14 @@ const headFiles: [GitOperationKind, string][] = [
   ['cherry-pick', 'CHERRY_PICK_HEAD'],
   ['revert', 'REVERT_HEAD'],
 ]
-/** Marks the patches of `git am`, which stand in the same folder as those of a rebase. */
+/** Marks a `git am`. Its patches are in the same folder as those of a rebase. */
 const patchesMark = 'rebase-apply/applying'
-/** What is still to pick or to revert, also after the commit that it stopped at was made by hand. */
+/** Lists the remaining commits to cherry-pick or revert. The file still exists after the user has committed the
+ * conflicting one by hand. */
 const restOfSequence = 'sequencer/todo'
 /** See `StoppedPush`. */
 const stoppedPushFile = 'quillmere-stopped-push'
-/** The repository's own settings: in its main folder, and as seen from that of a worktree. */
+/** The repository's settings file, relative to the main Git directory and to that of a worktree. */
 const settingsFiles = ['config', '../../config']
 const names = [
   patchesMark,
@@ -31,17 +32,18 @@ const names = [
   ...settingsFiles,
 ]
 
-/** A Sync & Push that stopped at conflicts. Whoever resolves them, the push is still to be done. */
+/** A Sync & Push that stopped at conflicts. The push remains to be done, whoever resolves them. */
 export interface StoppedPush {
-  /** "origin/<branch>". */
+  /** In the form "origin/<branch>". */
   target: string
   branch: string
-  /** A commit that tells how the operation ended: a rebase takes it off the branch, a merge brings it. */
+  /** Commit that shows how the operation ended: a completed rebase removes it from the branch, a completed merge adds
+   * it. */
   commit: string
   isRebase: boolean
 }
 
-/** Stores a stopped push in the worktree's Git directory. Without one it deletes what is stored there. */
+/** Stores a stopped push in the worktree's Git directory. Without `push`, deletes the stored one. */
 export const storeStoppedPush = (worktree: LocatedPath, push?: StoppedPush) =>
   gitQueryAll(worktree, [
     [
@@ -58,8 +60,8 @@ export function parseStoppedPush(files: PausedFiles): StoppedPush | undefined {
   return target && branch && commit ? { target, branch, commit, isRebase: kind === 'rebase' } : undefined
 }
 
-/** What a Git directory holds of an operation that stopped half-way, and the settings, which a look at a worktree needs
- * beside it: trimmed texts by name, empty for a folder. */
+/** Files of a Git directory that describe a paused operation, and the repository's settings, which are needed at the
+ * same time. Maps each name to the trimmed content, which is empty for a folder. */
 type PausedFiles = ReadonlyMap<string, string>
 
 export async function readPausedFiles(gitDir: string): Promise<PausedFiles> {
@@ -79,7 +81,7 @@ export async function readPausedFiles(gitDir: string): Promise<PausedFiles> {
 export const settingsIn = (files: PausedFiles): string =>
   settingsFiles.map((name) => files.get(name)).find((text) => text !== undefined) ?? ''
 
-/** For the host of a worktree; `parsePausedFiles` reads what it prints. */
+/** Returns a shell script that prints these files on an SSH host. `parsePausedFiles` reads its output. */
 export const pausedFilesScript = (worktreePath: string): string =>
   `cd ${shellQuoteForRemoteCommand(worktreePath)} && cd "$(git rev-parse --git-dir)" || exit
 for name in ${names.join(' ')}; do
@@ -97,7 +99,7 @@ export function parsePausedFiles(output: string): PausedFiles {
   return found
 }
 
-/** The operation that these files tell of, or the conflicts without one. */
+/** Returns the operation that these files describe. Its kind is "unknown" if there are only conflicts. */
 export function pausedOperation(
   files: PausedFiles,
   conflictedFiles: string[],
@@ -112,9 +114,9 @@ export function pausedOperation(
       kind: 'rebase',
       conflictedFiles,
       ...(isPatches && { command: 'am' as const }),
-      // A rebase leaves the branch first.
+      // A rebase detaches HEAD first. If a branch is still checked out, the rebase never began.
       ...(currentBranch && !isPatches && { neverBegan: true as const }),
-      // A rebase that began on a detached HEAD says so there, in words.
+      // If the rebase began on a detached HEAD, `head-name` contains words in place of a ref.
       branch: /^refs\/heads\/(.+)$/.exec(read('head-name') ?? '')?.[1] || currentBranch || fallbackBranch,
       target: read('onto_name') || read('onto'),
       originalHead: read('orig-head'),

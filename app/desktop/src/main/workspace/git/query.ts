@@ -4,8 +4,8 @@ import { shellQuoteForRemoteCommand } from '../shell-quote.ts'
 import { runSshScript } from '../ssh.ts'
 import { type GitOptions, gitAt, gitQuery, readingOptions } from './run.ts'
 
-/** The answers of reading commands, nothing in the place of one that failed. On this machine they run side by
- * side. */
+/** Returns the output of each reading command, undefined for one that failed. On this machine the commands run in
+ * parallel. */
 export function gitQueryAll(
   checkout: LocatedPath,
   commands: readonly string[][],
@@ -29,7 +29,8 @@ export function gitQueryAll(
 export const gitScript = (path: string, args: string[]): string =>
   ['git', '-C', path, ...readingOptions, ...args].map(shellQuoteForRemoteCommand).join(' ')
 
-/** Runs commands that change something one after the other, until one fails; over SSH in one way there and back. */
+/** Runs commands that change something one after the other, until one fails. On an SSH host they take one round
+ * trip. */
 export async function runGitInOrder(
   checkout: LocatedPath,
   commands: readonly string[][],
@@ -44,8 +45,8 @@ export async function runGitInOrder(
   }
 }
 
-/** Runs reading shell scripts one after the other, so that all of them take one way to the host and back. Answers
- * nothing in the place of one that failed. Fails when the host does not answer. */
+/** Runs reading shell scripts on an SSH host one after the other, in one round trip. Returns the output of each,
+ * undefined for one that failed. Fails if the host does not respond. */
 export async function askHost(target: string, scripts: readonly string[]): Promise<(string | undefined)[]> {
   const marker = randomUUID()
   const sections = scripts.map(

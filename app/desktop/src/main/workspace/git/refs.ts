@@ -10,7 +10,7 @@ export const outputLines = (text: string): string[] =>
     .map((line) => line.trim())
     .filter(Boolean)
 
-/** The refs that a name may mean, the best first. */
+/** Returns the refs that a name may mean, in order of preference. */
 const refsNamed = (name: string) => [
   `refs/remotes/origin/${name}`,
   `refs/heads/${name}`,
@@ -24,7 +24,7 @@ const succeeds = (work: Promise<unknown>) =>
     () => false,
   )
 
-/** Whether a ref exists in a checkout or worktree. */
+/** True if a ref exists in a checkout or worktree. */
 export const resolvePreparedRef = async (worktree: LocatedPath, ref: string): Promise<boolean> =>
   // Git would take a name that begins with a hyphen for an option.
   !ref.startsWith('-') && (await succeeds(gitAt(worktree, ['rev-parse', '--verify', '--quiet', ref])))
@@ -34,26 +34,26 @@ async function firstRef(worktree: LocatedPath, refs: string[]): Promise<string> 
   return ''
 }
 
-/** The ref that a base or target branch means in a checkout or worktree, or nothing. */
+/** Returns the ref that the name of a base or target branch means, or an empty text. */
 export const resolveOptionalBaseRef = (worktree: LocatedPath, branch: string): Promise<string> =>
   firstRef(worktree, refsNamed(plainBranchName(branch)))
 
-/** Takes the name as it is given, a prefix included. */
+/** Returns the ref for a name that is taken as given, including any prefix. Fails if there is none. */
 export async function resolveWorktreeBaseRef(worktree: LocatedPath, baseBranch: string): Promise<string> {
   const ref = await firstRef(worktree, refsNamed(baseBranch))
   if (!ref) throw new Error(`Base branch ${baseBranch} was not found in worktree.`)
   return ref
 }
 
-/** Whether origin has a branch. Shallow and single-branch checkouts fetch only some, so a branch that is not here
- * is asked for once. Fails when nobody can tell. */
+/** True if origin has a branch. Shallow and single-branch checkouts fetch only some branches, so a missing one is
+ * fetched here. Fails if origin cannot be reached. */
 export async function originHasBranch(worktree: LocatedPath, branch: string): Promise<boolean> {
   if (await resolvePreparedRef(worktree, `refs/remotes/origin/${branch}`)) return true
   throwIfStopped()
   return fetchOriginBranch(worktree, branch)
 }
 
-/** The branches of origin that were fetched, without "origin/". */
+/** Returns the fetched branches of origin, without "origin/". */
 export const fetchedOriginBranches = (prepared: PreparedWorkspace): Promise<string[]> =>
   gitAt(prepared, ['for-each-ref', '--format=%(refname)', 'refs/remotes/origin']).then(
     ({ stdout }) =>
@@ -63,7 +63,7 @@ export const fetchedOriginBranches = (prepared: PreparedWorkspace): Promise<stri
     () => [],
   )
 
-/** The fallback stands in for a detached HEAD and for a Git that fails. */
+/** Returns the current branch, or `fallback` if HEAD is detached or Git fails. */
 export const readCurrentBranch = (worktree: LocatedPath, fallback: string): Promise<string> =>
   gitAt(worktree, ['branch', '--show-current']).then(
     ({ stdout }) => stdout.trim() || fallback,

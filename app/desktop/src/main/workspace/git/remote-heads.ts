@@ -1,6 +1,7 @@
 import { outputLines } from './refs.ts'
 
-/** Asks a remote for its branches and its default one. What a checkout knows of that is as old as its clone. */
+/** Git arguments that ask a remote for its branches and its default branch. What a checkout knows of the default branch
+ * dates from its clone. */
 export const remoteHeadsArgs = (remote: string) => [
   'ls-remote',
   '--symref',
@@ -12,7 +13,7 @@ export const remoteHeadsArgs = (remote: string) => [
 
 export interface RemoteHeads {
   branches: string[]
-  /** Nothing for a remote that names none. */
+  /** Undefined if the remote names none. */
   defaultBranch?: string
 }
 

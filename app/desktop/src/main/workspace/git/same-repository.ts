@@ -2,8 +2,8 @@ import { normalizeRepositoryUrl } from '@quillmere/domain/repository-url'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor } from '../executor.ts'
 
-/** Whether addresses lead to one repository. Whoever has two accounts at a service reaches it by names of their own,
- * which only their settings of SSH explain. */
+/** True if two addresses lead to the same repository. Users with two accounts at a service reach it by host names of
+ * their own, which only their SSH settings resolve. */
 export async function isSameRepository(
   location: WorkspaceLocation,
   url: string,

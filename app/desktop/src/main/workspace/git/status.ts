@@ -1,46 +1,48 @@
 import type { GitChangedFile, GitFileStatus } from '@quillmere/domain/workspace-records'
 
 export interface StatusEntry {
-  /** What happened in the index and in the worktree, a letter each; "." for nothing. Untracked files have "??". */
+  /** Status in the index and in the worktree, one letter each; "." for unchanged. Untracked files have "??". */
   code: string
   path: string
-  /** The old name of a file that was moved. */
+  /** Old path of a renamed file. */
   from?: string
-  /** Of a submodule: whether it holds another commit ("C"), changed files ("M") and new ones ("U"), as "SC.U". */
+  /** State of a submodule, such as "SC.U": "C" for another commit, "M" for changed files, "U" for new files, "." for
+   * each that does not apply. */
   submodule?: string
 }
 
 export interface WorktreeStatus {
-  /** The commit that is checked out; empty before the first one. */
+  /** ID of the checked-out commit; empty before the first commit. */
   head: string
   /** Empty on a detached HEAD. */
   branch: string
   entries: StatusEntry[]
-  /** Files that hold what Git has of them and still count as changed there. See `committable`. */
+  /** Files that `git status` lists as changed although Git has the same content. See `committable`. */
   unchanged: string[]
-  /** New files that Git cannot add: Windows takes them for devices, or lets another program have them alone. */
+  /** New files that Git cannot add: on Windows their names are reserved for devices, or another program has opened them
+   * exclusively. */
   unaddable: string[]
-  /** Conflicted files without conflict markers. They stay conflicted until they are staged. */
+  /** Conflicted files without conflict markers. They count as conflicted until they are staged. */
   unmarked?: string[]
 }
 
-/** How many lines have changed, by path. */
+/** Numbers of changed lines by path. */
 export type LineCounts = ReadonlyMap<string, LineCount>
 interface LineCount {
   additions: number
   deletions: number
-  /** A file of Git LFS that was written anew. Whether its content has changed, only the filter could tell. */
+  /** True for a Git LFS file that was rewritten. Only the LFS filter could tell whether its content has changed. */
   isUncompared?: true
 }
 
-/** To compare a file of Git LFS, its filter stores a whole copy for good. Without it Git compares the file itself with what
- * it has in its place, and they always differ. */
+/** Options that turn off the LFS filter. To compare a file, the filter stores a whole copy of it permanently. Without
+ * the filter, Git compares the file itself with its pointer, and they always differ. */
 export const withoutLfs = ['process=', 'clean=', 'required=false'].flatMap((set) => [
   '-c',
   `filter.lfs.${set}`,
 ])
 
-/** Their answers are joined by path, so both have to see renames alike. */
+/** The output of both commands is joined by path, so both must detect renames in the same way. */
 export const statusArgs = [
   ...withoutLfs,
   'status',
@@ -52,15 +54,16 @@ export const statusArgs = [
   '--find-renames',
 ]
 export const numstatArgs = [...withoutLfs, 'diff', '--numstat', '-z', '--find-renames', 'HEAD', '--']
-/** Lists every file of Git LFS, without a look at any. */
+/** Lists every Git LFS file without reading any. */
 export const lfsFilesArgs = ['ls-files', '--full-name', '-z', '--', ':(attr:filter=lfs)']
-/** Goes by times and sizes, and asks the filter only about what was written in the second in which Git looked last. */
+/** Lists changed Git LFS files by time and size. Runs the filter only for files that were written in the second in
+ * which Git last updated the index. */
 export const changedLfsArgs = ['diff-files', '--name-only', '-z', '--', ':(attr:filter=lfs)']
 
-/** How many fields stand before the path, by the kind of line. */
+/** Number of fields before the path, by type of record. */
 const fieldsBeforePath: Record<string, number> = { '1': 8, '2': 9, u: 10, '?': 1 }
 
-/** Reads what `statusArgs` make Git print. */
+/** Parses the output of `statusArgs`. */
 export function parseStatus(output: string): WorktreeStatus {
   const status: WorktreeStatus = { head: '', branch: '', entries: [], unchanged: [], unaddable: [] }
   const records = output.split('\0')
@@ -71,7 +74,7 @@ export function parseStatus(output: string): WorktreeStatus {
     if (fields) {
       const code = kind === '?' ? '??' : record.slice(2, 4)
       const submodule = kind !== '?' && record[5] === 'S' ? record.slice(5, 9) : undefined
-      // The old name of a rename is a record of its own.
+      // The old path of a renamed file is a separate record.
       const from = kind === '2' ? records[++index] : undefined
       status.entries.push({
         code,
@@ -85,7 +88,7 @@ export function parseStatus(output: string): WorktreeStatus {
   return status
 }
 
-/** Whether files have changed inside a submodule and nothing that a commit around it could hold. */
+/** True if only files inside a submodule have changed. A commit of the outer repository cannot contain them. */
 export const isInsideSubmodule = ({ code, submodule }: StatusEntry): boolean =>
   code === '.M' && submodule !== undefined && submodule[1] !== 'C'
 
@@ -97,8 +100,8 @@ function afterFields(record: string, count: number): string {
   return record.slice(start)
 }
 
-/** Leaves out what no commit could take. `git status` goes by the size of a file, which other line ends change. `git diff`
- * reads it, and lists every file that differs, with no lines where only its mode does. */
+/** Removes entries that cannot be committed. `git status` compares file sizes, which other line endings change. `git
+ * diff` reads the files and lists each one that differs, without lines if only its mode does. */
 export function committable(
   status: WorktreeStatus,
   counted: LineCounts | undefined,
@@ -117,7 +120,7 @@ export function committable(
   }
 }
 
-/** Reads `diff --numstat -z`; a rename counts for its new path. */
+/** Parses the output of `diff --numstat -z`. A renamed file is listed under its new path. */
 export function parseNumstat(output: string): LineCounts {
   const counts = new Map<string, { additions: number; deletions: number }>()
   const records = output.split('\0')
@@ -134,14 +137,15 @@ export function parseNumstat(output: string): LineCounts {
   return counts
 }
 
-/** Reads what `--raw -z` makes Git print. `from` is the old path of a moved file. */
+/** Parses the output of `diff --raw -z`. `from` is the old path of a renamed file. */
 export const parseRawDiff = (output: string): { path: string; from?: string; code: string }[] =>
   Array.from(
     output.matchAll(/:\d+ \d+ \w+ \w+ (?:([A-Z])|R\d+\0([^\0]+))\0([^\0]+)/g),
     ([, code = 'R', from, path]) => ({ path: path!, from, code }),
   )
 
-/** Says of files of Git LFS only whether they have changed. Without the filter others may seem to. */
+/** Replaces the line counts of the Git LFS files in `seeming`. Those in `changed` are listed without a count, and the
+ * others are removed: without the filter, unchanged files may seem to have changes. */
 export function withLfs(counts: LineCounts, seeming: string[], changed: string): LineCounts {
   const all = new Map(counts)
   for (const path of seeming) all.delete(path)
@@ -150,7 +154,7 @@ export function withLfs(counts: LineCounts, seeming: string[], changed: string):
   return all
 }
 
-/** "-" stands for a binary file. */
+/** Returns 0 for a binary file, for which Git prints "-". */
 export const parseGitCount = (text: string | undefined): number => Number.parseInt(text ?? '', 10) || 0
 
 const conflictCodes = new Set(['DD', 'AU', 'UD', 'UA', 'DU', 'AA', 'UU'])
@@ -162,7 +166,7 @@ export function toChangedFileStatus(code: string): GitFileStatus {
   return code.includes('A') || code === '??' ? 'added' : 'modified'
 }
 
-/** The order of paths wherever the user sees them. */
+/** Compares paths for the order in which the user sees them. */
 export const comparePaths = new Intl.Collator().compare
 
 export const conflictedPaths = ({ entries }: Pick<WorktreeStatus, 'entries'>): string[] =>
@@ -171,7 +175,7 @@ export const conflictedPaths = ({ entries }: Pick<WorktreeStatus, 'entries'>): s
     .map(({ path }) => path)
     .sort(comparePaths)
 
-/** Every path with uncommitted changes, once. */
+/** Returns each path with uncommitted changes once. */
 export const changedPaths = ({ entries }: WorktreeStatus, counted: LineCounts): string[] =>
   [...new Set([...entries.map(({ path }) => path), ...counted.keys()])].sort(comparePaths)
 

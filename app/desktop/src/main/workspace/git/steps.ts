@@ -7,17 +7,17 @@ import { logMainEvent } from '../../shell/log.ts'
 import { namePrivacySetting } from '../mac-privacy.ts'
 import { type FollowOptions, throwIfAborted } from '../process.ts'
 
-/** What one piece of long work needs wherever it is. Nobody hands it on: whatever runs inside finds it. */
+/** Context of a long-running job. All functions that run within the job read it from here, so it is no parameter. */
 interface JobContext {
   steps: SetupStep[]
-  /** Hears of each step, also of those of the work inside. */
+  /** Called for each step, including those of nested jobs. */
   onStep?: (step: SetupStep) => void
-  /** Tells that nobody wants more of it. Only commands that are marked by `stoppable` end then: what moves files comes to
-   * its end, and what cleans up has to run. */
+  /** Aborted when the job is stopped. Ends only commands that are marked by `stoppable`: commands that move files are
+   * completed, and cleanup has to run. */
   signal?: AbortSignal
-  /** Hears whether a stop would take effect now. */
+  /** Called when the job becomes stoppable or is no longer so. */
   onStoppable?: (isStoppable: boolean) => void
-  /** Names the operation and what it works on in every logged step. */
+  /** Operation and its subject, which are added to each logged step. */
   details?: StepDetails
 }
 
@@ -28,7 +28,7 @@ interface StepDetails {
 
 const jobContext = new AsyncLocalStorage<JobContext>()
 
-/** Runs work that is heard or can be stopped. */
+/** Runs a job with listeners, or with a signal that can stop it. */
 export const inJobContext = <T>(
   context: Pick<JobContext, 'onStep' | 'signal' | 'onStoppable'>,
   work: () => T,
@@ -36,13 +36,14 @@ export const inJobContext = <T>(
 
 export const stopSignal = (): AbortSignal | undefined => jobContext.getStore()?.signal
 
-/** Marks a command that ends when its work is stopped. Cut off at any moment, it must leave branch and files whole. */
+/** Marks a command that ends if its job is stopped. Such a command must leave the branch and its files intact, whenever
+ * it is killed. */
 export const stoppable = <Options extends FollowOptions>(options?: Options) => ({
   signal: stopSignal(),
   ...options,
 })
 
-/** Waits for something that a stop ends. */
+/** Waits for a promise that a stop of the job rejects. Meanwhile the job is reported as stoppable. */
 export async function whileStoppable<T>(waiting: Promise<T>): Promise<T> {
   const onStoppable = jobContext.getStore()?.onStoppable
   onStoppable?.(true)
@@ -55,7 +56,7 @@ export async function whileStoppable<T>(waiting: Promise<T>): Promise<T> {
 
 export const throwIfStopped = (): void => throwIfAborted(stopSignal())
 
-/** From here on each step is logged with what it works on. */
+/** Logs each further step of the job, with these details. */
 export function logSteps(details: StepDetails): void {
   const context = jobContext.getStore()
   if (context) context.details = details
@@ -64,10 +65,11 @@ export function logSteps(details: StepDetails): void {
 export const pushStep = (level: SetupStep['level'], message: string, status: WorkspacePhase): void =>
   addStep(jobContext.getStore(), level, message, status)
 
-/** For Git's progress lines: each becomes a step. They may come in on a connection that somebody else has opened. */
+/** Returns a listener that adds each progress line of Git as a step. It remembers the current job, since the lines may
+ * arrive on a connection that another job has opened. */
 export function progressSteps(status: WorkspacePhase): (line: string) => void {
   const context = jobContext.getStore()
-  // A local clone says "done." before it has checked out a single file.
+  // A local clone prints "done." before it has checked out a single file.
   return (line) => void (line !== 'done.' && addStep(context, 'info', line, status))
 }
 
@@ -93,7 +95,7 @@ function addStep(
   context.onStep?.(step)
 }
 
-/** Git tells each percentage of what it does. Only the last one is kept. */
+/** True if two messages report the same progress with different percentages. Only the last one is kept. */
 export function isSameProgress(last: { message: string } | undefined, next: { message: string }): boolean {
   const [, kind] = /^(.+: +)\d+% /.exec(next.message) ?? []
   return kind !== undefined && last?.message.startsWith(kind.trimEnd()) === true
@@ -102,14 +104,14 @@ export function isSameProgress(last: { message: string } | undefined, next: { me
 const MAX_START_LENGTH = 2000
 const MAX_END_LENGTH = 18_000
 
-/** Hooks print whatever their tools do, and steps and failures are stored with the conversation. The command stands first
- * and the reason mostly last. */
+/** Shortens a long text in the middle. Hooks print whatever their tools do, and steps and errors are stored with the
+ * conversation. The command comes first and the reason mostly last. */
 const limited = (text: string): string =>
   text.length > MAX_START_LENGTH + MAX_END_LENGTH
     ? `${cutText(text, MAX_START_LENGTH)}\n...\n${wellFormed(text.slice(-MAX_END_LENGTH))}`
     : text
 
-/** What Git has said of a failure. */
+/** Classifies an error by Git's message. */
 export const failureOf = (error: unknown): GitFailure =>
   readGitFailure(error instanceof Error ? error.message : '')
 
@@ -126,17 +128,16 @@ interface Failure<Result> {
   message: string
   level?: SetupStep['level']
   status?: WorkspacePhase
-  /** What the failed answer holds besides `ok`, `steps` and `error`. */
+  /** Fields of the failed result besides `ok`, `steps` and `error`. */
   answer?: Omit<Partial<Result>, keyof StepsResult>
 }
 
-/** Runs one long operation: it collects its steps, and whatever it raises becomes the last step and an answer with `ok`
- * false. */
+/** Runs a long operation and collects its steps. An error becomes the last step, and the result has `ok` false. */
 export function withSteps<Result extends StepsResult>(
   options: {
-    /** The message of a failure that has none. */
+    /** Message for an error that has none. */
     fallback: string
-    /** For a failure that is told in other words or answers more. */
+    /** Returns another message or further result fields for an error. */
     describe?: (error: unknown, message: string) => Failure<Result> | Promise<Failure<Result>>
   },
   work: () => Promise<Omit<Result, keyof StepsResult>>,
@@ -148,7 +149,7 @@ export function withSteps<Result extends StepsResult>(
     } catch (error) {
       const text = failureText(error, options.fallback)
       const failure = (await options.describe?.(error, text)) ?? { message: text }
-      // Git tells its reason among its progress first.
+      // Git has already printed the reason as progress. Remove these steps, so that the reason is not shown twice.
       const reason = failure.message.split(/[\r\n]+/).map((line) => line.trim())
       while (steps.at(-1)?.level === 'info' && reason.includes(steps.at(-1)!.message)) steps.pop()
       pushStep(failure.level ?? 'error', failure.message, failure.status ?? 'broken')

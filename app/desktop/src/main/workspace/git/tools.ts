@@ -17,7 +17,7 @@ import {
 } from './run.ts'
 import { pushStep, stoppable } from './steps.ts'
 
-/** Fails unless the SSH host of a workspace can be reached. Leaves the local proxy folder with its README. */
+/** Fails if the SSH host of a workspace cannot be reached. Creates the local proxy folder with its README. */
 export async function ensureWorkspaceAvailable(location: WorkspaceLocation): Promise<void> {
   const normal = normalizeWorkspaceLocation(location)
   if (normal.kind === 'local') return
@@ -33,7 +33,8 @@ export async function writeProxyReadme(proxyPath: string, text: string): Promise
   await writeFile(join(proxyPath, 'README.md'), text)
 }
 
-/** By host; this machine has none. What goes missing later is told by whoever needs it. */
+/** Hosts on which Git was found, with an empty name for this machine. If Git is removed later, the command that needs
+ * it reports that. */
 const locationsWithGit = new Set<string>()
 
 export async function ensureGitAvailable(location: WorkspaceLocation): Promise<void> {
@@ -44,7 +45,7 @@ export async function ensureGitAvailable(location: WorkspaceLocation): Promise<v
   const cwd = kind === 'remote' ? undefined : dirname(process.cwd())
   const version = await assertToolAvailable(location, 'git', gitMissingMessage(location), cwd)
   const [, major = 0, minor = 0] = /(\d+)\.(\d+)/.exec(version)?.map(Number) ?? []
-  // Its worktrees end up on no branch.
+  // Worktrees that versions before 2.18 create are on no branch.
   if (major && (major < 2 || (major === 2 && minor < 18)))
     throw new Error(
       `Git 2.25 or newer is needed${kind === 'remote' ? ' on the SSH host' : ''}. Found ${version.trim()}.`,
@@ -66,7 +67,8 @@ export async function ensureRepositoryToolDependencies(prepared: PreparedWorkspa
   pushStep('success', 'Git LFS is available.', 'validating')
 }
 
-/** What the files say comes first: it holds for the next checkout even when it is not committed. */
+/** True if `.gitattributes` mentions Git LFS, in the checkout or in a commit. The file in the checkout affects the next
+ * one even if it is not committed. */
 async function repositoryUsesGitLfs(prepared: PreparedWorkspace): Promise<boolean> {
   const { location, path } = prepared
   const file = workspacePathJoin(location, path, '.gitattributes')
@@ -85,7 +87,8 @@ export const attributesUseGitLfs = (text: string): boolean =>
 
 const SHELL_FOUND_NONE = 127
 
-/** Answers the tool's version. Fails with the message when it is not there, and with its own words when it does not run. */
+/** Returns the version of a tool. Fails with `missingMessage` if the tool is missing, and with the tool's own error if
+ * it does not run. */
 async function assertToolAvailable(
   location: WorkspaceLocation,
   command: string,

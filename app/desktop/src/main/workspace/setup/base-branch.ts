@@ -13,9 +13,9 @@ import { pushStep, stoppable, throwIfStopped } from '../git/steps.ts'
 import { runExclusive } from './checkout-lock.ts'
 import { initializeEmptyRepository } from './first-commit.ts'
 
-/** What a new task branch starts from. */
+/** Branch from which a new task branch starts. */
 export interface BaseBranchChoice {
-  /** As the binding records it. */
+  /** Name as stored in the task's binding. */
   branch: string
   ref: string
   preferredBranch: string
@@ -23,7 +23,8 @@ export interface BaseBranchChoice {
 
 const noBase = 'No usable base branch was found in repository.'
 
-/** The preferred base, another one when the repository lacks it, or the first commit of an empty repository. */
+/** Returns the preferred base branch, or another one if the repository lacks it. Creates a first commit in an empty
+ * repository. */
 export async function ensureBaseBranchReady(
   prepared: PreparedWorkspace,
   preferredBranch: string,
@@ -45,7 +46,7 @@ export async function ensureBaseBranchReady(
     throwIfStopped()
     if (!(await originHasAnyBranch(prepared)))
       return runExclusive(prepared, async () => {
-        // Another set-up may have been quicker.
+        // Another set-up may have created the first commit meanwhile.
         if (!(await hasCommits(prepared)))
           await initializeEmptyRepository(prepared, plainBranchName(preferredBranch), input)
         const made = await preferred()
@@ -54,7 +55,7 @@ export async function ensureBaseBranchReady(
           `Base branch ${preferredBranch} was not found after initializing the empty repository.`,
         )
       })
-    // A clone that was cut off, or one that follows other branches only.
+    // The clone was interrupted, or the checkout fetches other branches only.
     await fetchOriginBranch(prepared, '*')
     const fetched = await preferred()
     if (fetched) return fetched
@@ -66,7 +67,7 @@ export async function ensureBaseBranchReady(
   return fallback
 }
 
-/** The ref of a base branch; one that was never fetched is asked for. */
+/** Returns the ref of a base branch, or an empty text. A branch that was never fetched is fetched here. */
 export async function findBaseRef(prepared: PreparedWorkspace, branch: string): Promise<string> {
   const ref = await resolveOptionalBaseRef(prepared, branch)
   if (ref) return ref
@@ -75,7 +76,7 @@ export async function findBaseRef(prepared: PreparedWorkspace, branch: string): 
   return there ? `refs/remotes/origin/${name}` : ''
 }
 
-// Both raise when the question fails: only a repository that is known to be empty gets a first commit.
+// Both fail if the answer is unknown: only a repository that is certainly empty gets a first commit.
 const hasCommits = async (prepared: PreparedWorkspace) =>
   (await gitAt(prepared, ['rev-list', '--all', '--max-count=1'])).stdout.trim() !== ''
 

@@ -8,7 +8,8 @@ import { fetchOrigin } from './repository.ts'
 import { validateWorktree } from './validate.ts'
 import { ensureWorktreeBranch } from './worktree.ts'
 
-/** Takes a task's worktree to another branch, or back to its own where it stands on none. The old one stays as it is. */
+/** Switches a task's worktree to another branch, or from a detached HEAD back to its own. The old branch stays as it
+ * is. */
 export function changeTaskBranch(input: TaskBranchChange): Promise<GitOperationResult> {
   const { taskBinding } = input
   let worktree: LocatedPath | undefined
@@ -22,13 +23,13 @@ export function changeTaskBranch(input: TaskBranchChange): Promise<GitOperationR
       worktree = worktreeOf(taskBinding)
       logSteps({ operation: 'change-branch', taskId, projectId, worktreePath: worktree.path, workingBranch })
       await validateWorktree(worktree, '', taskBinding.workingBranch)
-      // Others may have made or deleted it since.
+      // Others may have created or deleted the branch since the last fetch.
       if (!(await gitLocalBranchExists(worktree, workingBranch))) await fetchOrigin(worktree)
       const former = `refs/heads/${taskBinding.workingBranch}`
       const base = (await gitLocalBranchExists(worktree, taskBinding.workingBranch)) ? former : baseBranch
       const { paused, backupRef } = await ensureWorktreeBranch(worktree, workingBranch, taskId, base)
       if (paused) throw new Error(`${paused} Finish or abort it before you change the working branch.`)
-      // Git counts it as done when it has written the conflicts of the changes that came along.
+      // Git reports success even if the changes that it carries over have conflicts.
       if (await readGitOperationState(worktree))
         throw new Error('The changes that came along have conflicts.')
       pushStep('success', `The worktree is on ${workingBranch}.`, 'ready')

@@ -3,7 +3,7 @@ import { pushStep, stopSignal, throwIfStopped } from '../git/steps.ts'
 import { type LocatedPath, normalizeWorkspacePathForCompare } from '../location.ts'
 import { abortError } from '../process.ts'
 
-/** Answers when both have ended, so that nothing goes on after a failure. */
+/** Settles only when both promises have settled, so that nothing continues after a failure. */
 export async function settleBoth<A, B>(one: Promise<A>, other: Promise<B>): Promise<[A, B]> {
   await Promise.allSettled([one, other])
   return [await one, await other]
@@ -11,7 +11,8 @@ export async function settleBoth<A, B>(one: Promise<A>, other: Promise<B>): Prom
 
 const chain = createKeyedChain()
 
-/** Set-ups change a checkout one after the other. Waiting can be cancelled; the work has to see to itself. */
+/** Runs jobs that change the same checkout one after the other. While a job waits, it can be cancelled from here. Once
+ * it runs, it has to check for cancellation itself. */
 export async function runExclusive<T>({ location, path }: LocatedPath, work: () => Promise<T>): Promise<T> {
   const signal = stopSignal()
   throwIfStopped()

@@ -64,7 +64,7 @@ describe.each(['local', 'ssh'] as const)('the directory of a new task, %s', (kin
     expect(await detect(empty)).toEqual(free(empty))
     const gone = join(empty, 'gone')
     expect(await detect(gone)).toMatchObject({ ok: false, path: gone, error: `No such directory: ${gone}` })
-    // Nothing is closed to root, and no mode closes a folder on Windows.
+    // Root can write everywhere, and on Windows no file mode protects a folder.
     if (userInfo().uid === 0 || process.platform === 'win32') return
     chmodSync(empty, 0o500)
     expect((await detect(empty)).error).toMatch(/permission denied/i)
@@ -126,7 +126,7 @@ describe.each(['local', 'ssh'] as const)('a Git that cannot answer, %s', (kind) 
       await getTaskGitChangeSnapshot({ taskBinding }),
       await commitTaskWorkspace({ taskBinding, message: 'Work' }),
       await setupTaskGitWorkspace({ ...input, location }),
-      // A clone would lie inside the checkout.
+      // Otherwise a clone would be created inside the checkout.
       await detectWorkspaceDirectory({ location, path: checkout, repositoryUrl: origin, projectName: 'App' }),
     ])
       expect(answer).toMatchObject({ ok: false, ...told })
@@ -195,7 +195,7 @@ describe('the repository of a new project', () => {
       [1, 2, 3].map(() => prepareProjectRepository({ repositoryUrl, ...request })),
     )
     expect(answers.map(({ ok, branch }) => [ok, branch])).toEqual(answers.map(() => [true, 'origin/main']))
-    // Two that commit within the same second make the same commit, and both have pushed it.
+    // Two callers that commit within the same second create the same commit, so both can push it.
     expect(answers.some(({ initialized }) => initialized)).toBe(true)
     expect(git(repositoryUrl, 'log', '--format=%an|%s', 'main')).toBe('lin|Initialize repository')
     expect(git(repositoryUrl, 'show', 'main:README.md')).toContain('# Quillmere Project')
@@ -334,7 +334,7 @@ describe('the worktree of a task', () => {
     rmSync(other, { recursive: true })
     const place = { existingRepoPath: dirname(moved.gitStorePath) }
     const input = setupInput(origin, place, { workingBranch: 'elsewhere', worktreePath: other })
-    // Its disk may be away. Only its user knows.
+    // The disk may only be disconnected, which only the user can know.
     const { error = '' } = await setupTaskGitWorkspace(input)
     expect(error).toContain(`Branch elsewhere is checked out at ${other}, which is not there now.`)
     git(second, 'worktree', 'remove', /remove "(.+)"/.exec(error)?.[1] ?? '')
@@ -365,12 +365,12 @@ describe('the worktree of a task', () => {
     git(worktree, 'checkout', '-q', '--detach')
     const { workingBranch } = binding
     expect(await check(binding)).toMatchObject({ ok: true, taskBinding: { workingBranch } })
-    // As a directory that was newly chosen for the task.
+    // This is the state of a directory that was newly chosen for the task.
     expect((await check({ ...binding, workingBranch: '' })).error).toBe(
       'Task worktree is on detached HEAD, expected a named task branch.',
     )
 
-    // A new branch begins with what the task has made, not with its base.
+    // A new branch starts from the task's own branch, not from its base.
     git(worktree, 'checkout', '-q', 'origin/main')
     writeFileSync(join(worktree, 'open.txt'), '')
     const moved = await changeTaskBranch({ taskBinding: binding, workingBranch: 'next' })

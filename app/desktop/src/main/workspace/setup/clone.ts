@@ -12,8 +12,8 @@ import { runningCommandsScript } from '../orphaned-git.ts'
 import { runSshScript } from '../ssh.ts'
 import { checkOut } from './hooks.ts'
 
-/** Clones in a folder of its own and moves the finished clone, so that whatever stops it leaves no half clone that the
- * next set-up would take for a whole one. */
+/** Clones into a temporary folder, then moves the finished clone. So an interruption leaves no incomplete clone that
+ * the next set-up would take for a complete one. */
 export async function cloneRepository(
   { location, path: clonePath }: LocatedPath,
   repositoryUrl: string,
@@ -21,7 +21,8 @@ export async function cloneRepository(
   const tellProgress = progressSteps('cloning')
   const executor = createWorkspaceExecutor(location)
   const parent = dirnameForLocation(location, clonePath)
-  // Another machine may clone into the same folder, on a network disk or an SSH host. Its name may begin with ours.
+  // Another machine may clone into the same folder, on a network disk or an SSH host. Its name may begin with ours, so
+  // "@" marks the end of the name.
   const mark = `.${basename(clonePath)}.cloning-${hostname()}@`
   if (location.kind === 'local') await removeAbandoned(parent, mark)
   else
@@ -33,7 +34,7 @@ export async function cloneRepository(
   const temporary = workspacePathJoin(location, folder, basename(clonePath))
   const settings = workspacePathJoin(location, folder, 'settings')
   const named = (text: string) => text.replaceAll(`-C ${settings} `, '').replaceAll(temporary, clonePath)
-  // A user's own setting may give the remote another name.
+  // The user's Git settings may define another default name for the remote.
   const args = [
     'clone',
     '--progress',
@@ -44,7 +45,7 @@ export async function cloneRepository(
     temporary,
   ]
   try {
-    // Users choose keys by folder, and Git tells such settings only inside a repository.
+    // Users may choose SSH keys by folder, and Git reads such settings only inside a repository.
     await runGitInLocation(location, ['init', '--quiet', settings], parent, stoppable())
     await checkOut(
       'cloning',
@@ -70,7 +71,7 @@ export async function cloneRepository(
   }
 }
 
-/** Clones that an earlier run of the application could not clean up. */
+/** Removes clones that an earlier run of the application has left behind. */
 async function removeAbandoned(parent: string, mark: string): Promise<void> {
   for (const name of await readdir(parent)) {
     if (!name.startsWith(mark)) continue
@@ -79,7 +80,8 @@ async function removeAbandoned(parent: string, mark: string): Promise<void> {
   }
 }
 
-/** The same on an SSH host, which goes on with a clone for a while when its connection was lost. */
+/** Does the same on an SSH host. A host continues a clone for a while after the connection was lost, so clones in use
+ * are kept. */
 const removeAbandonedOnHost = `running=$(${runningCommandsScript})
 for clone in "$1"*; do
   case $running in *"$clone"*) ;; *) rm -rf -- "$clone" ;; esac

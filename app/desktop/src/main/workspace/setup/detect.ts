@@ -21,7 +21,7 @@ import { settleBoth } from './checkout-lock.ts'
 import { repositoryDirectoryName, withProxyPath } from './input.ts'
 import { NoCheckoutError, OriginMismatchError, readExistingRepository } from './repository.ts'
 
-/** Tells what the directory of a new task is: a checkout of the project, or a place for a clone. */
+/** Detects whether the directory of a new task is a checkout of the project or a folder for a new clone. */
 export async function detectWorkspaceDirectory(
   request: DirectoryDetectionRequest,
 ): Promise<DirectoryDetectionResult> {
@@ -61,14 +61,14 @@ export async function detectWorkspaceDirectory(
   }
 }
 
-/** Returns whether a path is in the application's data folder, which people delete to start over. Its clones are there by
- * default, in a folder of their own. */
+/** True if a path is in the application's data folder, which users delete to start over. Managed clones are there by
+ * default, in a subfolder that is allowed. */
 const isOwnData = (location: WorkspaceLocation, path: string) =>
   location.kind === 'local' &&
   isPathInside(quillmereHomePath(), path) &&
   !isPathInside(quillmereWorkspacesPath(), path)
 
-/** The directories below a path of an SSH host, for choosing one. */
+/** Lists the folders in a directory of an SSH host, so that the user can choose one. */
 export async function listRemoteWorkspaceDirectories(input: {
   target: string
   path?: string
@@ -108,6 +108,6 @@ export const validateRemoteWorkspaceDirectory = (request: RemoteDirectoryRequest
       : readExistingRepository({ location, path }, request.repositoryUrl ?? ''),
   )
 
-/** For the directory of a quick message. */
+/** Validates the directory of a quick message. */
 export const validateRemoteWorkspacePath = (request: { target: string; path?: string }) =>
   checkRemote(request, ['quick-message-validation', 'workspace'], workspaceDirectoryWritable)

@@ -5,37 +5,39 @@ import type { PreparedWorkspace } from '../git/run.ts'
 import { dirnameForLocation, normalizeResolvedWorkspacePath, samePath } from '../location.ts'
 import { runSshScript } from '../ssh.ts'
 
-/** What Git keeps of a worktree inside its repository: the index, HEAD, paused operations, submodules. */
+/** Git's record of a worktree: a folder inside the repository with the index, HEAD, paused operations and
+ * submodules. */
 export interface WorktreeRecord {
-  /** The record's own folder. */
+  /** Path of the record itself. */
   gitDir: string
-  /** The worktree's folder. */
+  /** Path of the worktree. */
   path: string
-  /** The reason, or an empty text. */
+  /** Reason for the lock, possibly empty. Undefined if the worktree is not locked. */
   locked?: string
-  /** Whether the folder there leads back to this record. */
+  /** True if the `.git` file of the worktree points back to this record. */
   inUse: boolean
 }
 
-/** All that decides what happens to a task's folder. */
+/** Facts that decide how a task's folder is reused, restored or replaced. */
 export interface FolderFacts {
-  /** Where the folder really lies: `.worktrees` may be a link. */
+  /** Real path of the folder, since `.worktrees` may be a link. */
   path: string
-  /** A repository is a clone of its own, which has nothing to do with this one. */
+  /** A "repository" is a separate clone, which has nothing to do with this one. */
   content: 'nothing' | 'empty' | 'files' | 'repository'
-  /** The record that belongs to the folder, whether or not the folder knows of it. */
+  /** Record of the folder, even if the folder's `.git` does not point to it. */
   record?: WorktreeRecord
-  /** Git marks a worktree so until it has all its files. */
+  /** True if the creation of the worktree was interrupted. Git marks the record until the worktree has all its
+   * files. */
   isHalfMade: boolean
-  /** Whether there is a `.git`, wherever it leads. */
+  /** True if the folder contains a `.git`, wherever it points. */
   hasLink: boolean
-  /** Whether the folder and its record lead to each other. */
+  /** True if the folder and its record point to each other. */
   isLinked: boolean
-  /** The records of other worktrees. */
+  /** Records of the other worktrees. */
   others: WorktreeRecord[]
 }
 
-/** Reads the facts from the files of Git, since `git worktree list` tells half of them and old versions less. */
+/** Reads the facts from Git's own files: `git worktree list` prints only half of them, and older versions even less. */
 export async function readFolderFacts(
   { location, gitStorePath, worktreesRoot }: PreparedWorkspace,
   segment: string,
@@ -62,7 +64,7 @@ export async function readFolderFacts(
   }
   const record =
     records.find((record) => samePath(location, record.path, path)) ??
-    // Of a checkout that was moved or copied: the record still names the old place.
+    // If the checkout was moved or copied, the record still has the old path.
     records.find((record) => !record.inUse && isTaskFolder(location, record.path, segment))
   return {
     path,
@@ -78,8 +80,8 @@ export async function readFolderFacts(
 const isTaskFolder = (location: WorkspaceLocation, path: string, segment: string) =>
   basename(path) === segment && basename(dirnameForLocation(location, path)) === '.worktrees'
 
-/** The folder, what is in it, its `.git` ("/" for a folder), and four fields for each record: its folder, the
- * worktree's, the lock behind a blank, and the `.git` there. */
+/** Returns the path of the folder, its content and its `.git` ("/" for a folder), then four fields for each record: its
+ * path, the worktree's path, the reason for the lock after a space, and the worktree's `.git`. */
 async function readHere(gitStorePath: string, worktreesRoot: string, segment: string): Promise<string[]> {
   const real = (path: string) => realpath(path).catch(() => path)
   const text = (path: string) => readFile(path, 'utf8').catch(isMissing('', { EISDIR: '/' }))
@@ -96,7 +98,7 @@ async function readHere(gitStorePath: string, worktreesRoot: string, segment: st
       )
       const locked = join(gitDir, 'locked')
       const lock = await readFile(locked, 'utf8').then((reason) => ` ${reason}`, isMissing(''))
-      // One on a disk that does not answer is nobody's to take.
+      // If the disk of a worktree does not respond, its record counts as in use.
       const back = await text(join(worktree, '.git')).catch(() => `gitdir: ${gitDir}`)
       return [gitDir, worktree, lock, back]
     }),
@@ -110,7 +112,8 @@ const contentOf = (folder: string) =>
     isMissing('nothing', { ENOTDIR: 'files' }),
   )
 
-/** What counts where there is nothing. Fails when nobody can tell: a record that cannot be read is there all the same. */
+/** Returns an error handler that replaces the error for a missing file by a value. Throws all other errors: a record
+ * that cannot be read still exists. */
 const isMissing =
   <T>(nothing: T, others: Record<string, T> = {}) =>
   (error: NodeJS.ErrnoException): T => {

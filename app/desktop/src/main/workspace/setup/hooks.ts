@@ -5,8 +5,8 @@ import { type LocatedPath, pathForGit } from '../location.ts'
 import { CommandError } from '../process.ts'
 import { isUnreachable } from '../ssh.ts'
 
-/** Checks files out. Git also fails when all is there and only the user's `post-checkout` hook has failed: then the
- * work goes on, and a step tells it. */
+/** Runs a command that checks out files. Git also fails if only the user's `post-checkout` hook has failed. If all
+ * files are there, that is reported as a step, and the job continues. */
 export async function checkOut(
   status: WorkspacePhase,
   work: () => Promise<unknown>,
@@ -25,8 +25,9 @@ export async function checkOut(
   }
 }
 
-/** Copies the ignored part of the hooks folder from a checkout into a new worktree, where no hook would run without it: husky
- * makes it at each install. It replaces the hooks that Git LFS may have put there, which the next commit would add. */
+/** Copies the ignored files of the hooks folder from a checkout into a new worktree. Without them no hook would run
+ * there: husky, for example, creates its files at each install. Replaces hooks that Git LFS may have written there,
+ * which the next commit would add. */
 export async function copyHooks(checkout: LocatedPath, worktree: LocatedPath): Promise<void> {
   const args = shellScriptArgs('copy-hooks', copyHooksScript)
   await gitAt(worktree, [...args, pathForGit(checkout.location, checkout.path)]).catch((error) => {

@@ -8,7 +8,7 @@ import { isAbortError } from '../process.ts'
 
 const MAX_IDENTITY_LENGTH = 200
 
-/** One line of at most 200 characters. */
+/** Returns a single line of at most 200 characters. */
 const normalizeGitIdentityValue = (value: unknown): string =>
   typeof value === 'string'
     ? value
@@ -17,7 +17,7 @@ const normalizeGitIdentityValue = (value: unknown): string =>
         .slice(0, MAX_IDENTITY_LENGTH)
     : ''
 
-/** Nothing without an e-mail address. */
+/** Returns the author for commits, or undefined without an email address. */
 export function gitIdentity(input: Pick<WorkspaceSetupInput, 'gitUserName' | 'gitUserEmail'>) {
   const email = normalizeGitIdentityValue(input.gitUserEmail)
   if (!email) return undefined
@@ -27,7 +27,7 @@ export function gitIdentity(input: Pick<WorkspaceSetupInput, 'gitUserName' | 'gi
   }
 }
 
-/** The signed-in account as Git's author, or a step that says why not. */
+/** Returns the signed-in account as the author for commits. Without an email address, reports that as a step. */
 export function identityOrStep(input: WorkspaceSetupInput) {
   const identity = gitIdentity(input)
   if (!identity)
@@ -35,8 +35,8 @@ export function identityOrStep(input: WorkspaceSetupInput) {
   return identity
 }
 
-/** For one worktree, so that commits there carry the signed-in account. The user's own checkout keeps its author, and so
- * does a worktree that has one already. */
+/** Sets the signed-in account as the author of commits in one worktree. The user's own checkout keeps its author, as
+ * does a worktree that already has one. */
 export async function configureWorktreeGitIdentity(
   { location, gitStorePath }: PreparedWorkspace,
   input: WorkspaceSetupInput,
@@ -69,8 +69,8 @@ export async function configureWorktreeGitIdentity(
   }
 }
 
-/** Changes that let every worktree have settings of its own. From then on Git takes all shared ones for each worktree,
- * also those that tell where the main one lies: they have to move to that one's own settings. */
+/** Returns the changes that allow each worktree to have its own settings. Git then applies all shared settings to every
+ * worktree, including those that describe the main one only. These are moved to the main worktree's own settings. */
 async function allowingWorktreeSettings(
   checkout: LocatedPath,
   shared: string,
@@ -82,7 +82,7 @@ async function allowingWorktreeSettings(
     ([name, value]) => name === 'core.worktree' || (name === 'core.bare' && value === 'true'),
   )
   const main = ['--file', `${shared}.worktree`]
-  // What is there holds already once settings of their own are allowed.
+  // If separate settings are already allowed, existing ones of the main worktree take precedence.
   const names = isAllowed && moving.length > 0 ? ['config', ...main, '--list', '--name-only'] : undefined
   const [own = ''] = names ? await gitQueryAll(checkout, [names]) : []
   return [

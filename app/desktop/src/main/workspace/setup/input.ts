@@ -18,7 +18,7 @@ const required = [
   'thinkingLevel',
 ] as const
 
-/** Raises the first problem of a request from the page. */
+/** Throws an error for the first invalid field of a request from the page. */
 export function validateSetupInput(input: WorkspaceSetupInput): void {
   const requireText = (field: keyof WorkspaceSetupInput) => {
     const value: unknown = input[field]
@@ -34,7 +34,7 @@ export function validateSetupInput(input: WorkspaceSetupInput): void {
   else throw new Error('setupMode is required.')
 }
 
-/** A name made of what every file system and shell takes as it is. */
+/** Returns a name with only characters that are safe in every file system and shell. */
 const slug = (value: string, fallback: string) =>
   pathSegment(value, {
     join: '-',
@@ -45,7 +45,7 @@ const slug = (value: string, fallback: string) =>
 
 export const safePathSegment = (value: string): string => slug(value, 'item')
 
-/** The folder of a managed clone: "Web-App" for "…/team/Web App.git". */
+/** Returns the folder name of a managed clone, such as "Web-App" for "…/team/Web App.git". */
 export function repositoryDirectoryName(repositoryUrl: string, projectName: string): string {
   const path = repositoryUrl
     .trim()
@@ -59,11 +59,11 @@ export function repositoryDirectoryName(repositoryUrl: string, projectName: stri
   return slug(last ?? '', slug(projectName, 'repository'))
 }
 
-/** The local folder that stands in for a remote workspace when the location names none. */
+/** Returns the default path of the local folder that represents a remote workspace. */
 const remoteWorkspaceProxyPath = (projectId: string, taskId: string): string =>
   join(quillmereRuntimePath(), 'remote-workspaces', safePathSegment(projectId), safePathSegment(taskId))
 
-/** The location with its proxy folder's path; creates nothing. */
+/** Returns the location with the path of its proxy folder. Creates nothing. */
 export function withProxyPath(
   location: WorkspaceLocation | undefined,
   projectId: string,
@@ -75,7 +75,7 @@ export function withProxyPath(
   return { kind: 'ssh', target: checkedSshTarget(normal.target), proxyPath }
 }
 
-/** Where a set-up works. For SSH the proxy folder and its README exist afterwards. */
+/** Returns the location of a set-up. For SSH, creates the proxy folder with its README. */
 export async function resolveSetupWorkspaceLocation(input: WorkspaceSetupInput): Promise<WorkspaceLocation> {
   const location = withProxyPath(input.location, input.projectId, input.taskId)
   if (location.kind === 'ssh')

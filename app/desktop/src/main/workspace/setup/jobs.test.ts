@@ -23,7 +23,7 @@ import { setupInput } from '../testing/setup-input.ts'
 import { sshMissing, startSshHost } from '../testing/sshd.ts'
 import { cancelSetupTask, startSetupTask } from './jobs.ts'
 
-/** Starts a job as the page does and answers what the page is told. */
+/** Starts a job as the page does, and returns the events that the page receives. */
 function startJob(input: WorkspaceSetupInput, onStep: (message: string, jobId: string) => void = () => {}) {
   const told: string[] = []
   let jobId = ''
@@ -33,7 +33,7 @@ function startJob(input: WorkspaceSetupInput, onStep: (message: string, jobId: s
         expect(value.jobId).toBe(jobId)
         told.push(event.slice('workspace.onSetupTask'.length))
         if ('step' in value) onStep(value.step.message, jobId)
-        // Late enough for a second completion to show.
+        // Wait for a second completion event, which would be an error.
         else setTimeout(() => resolve(value), 20)
       },
     } as Caller
@@ -44,7 +44,8 @@ function startJob(input: WorkspaceSetupInput, onStep: (message: string, jobId: s
 
 const cancel = (jobId: unknown) => cancelSetupTask({} as Caller, jobId as string)
 const isWindows = process.platform === 'win32'
-/** Windows has no `ps`. There a Git that ran on would hold the worktree's folder, and the next set-up would fail. */
+/** Returns the Git processes that are still running. Windows has no `ps`. There, a running Git would lock the
+ * worktree's folder, and the next set-up would fail. */
 const gitRuns = () =>
   isWindows
     ? []
@@ -176,6 +177,6 @@ test('no set-up outlives the application', async () => {
   const { result } = await job.completed
   expect(result.error).toBe('Workspace setup cancelled.')
   expect(gitRuns()).toEqual([])
-  // Windows ends Git by force, so it leaves a half-made worktree to the next set-up.
+  // On Windows Git is killed, so it leaves a half-made worktree, which the next set-up replaces.
   if (!isWindows) expect(git(join(place.existingRepoPath), 'worktree', 'list').split('\n')).toHaveLength(1)
 })

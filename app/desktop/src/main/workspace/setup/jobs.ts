@@ -16,13 +16,13 @@ const log = (level: 'debug' | 'info' | 'warn' | 'error', event: string, details:
 
 let leaveFolder = async (_taskId: string) => {}
 
-/** Agents rest in their folders, and on Windows nobody can move or delete a folder in which a program stands: `leave` ends
- * those of a task before its set-up. */
+/** Registers a function that ends a task's idle agents before its set-up. They run in the task's folder, and Windows
+ * cannot move or delete a folder in which a program runs. */
 export function beforeSetup(leave: typeof leaveFolder): void {
   leaveFolder = leave
 }
 
-/** Sets up a task's worktree, in which nobody else may be meanwhile. */
+/** Sets up a task's worktree. No other job may use the worktree meanwhile. */
 export const setUpTask = (
   input: WorkspaceSetupInput,
   jobId?: string,
@@ -44,7 +44,7 @@ export const setUpTask = (
     },
   )
 
-/** Starts a set-up that tells the page every step. Nothing is told before the page has the job's id. */
+/** Starts a set-up that sends each step to the page. Nothing is sent before the page has received the job's ID. */
 export function startSetupTask(caller: Caller, input: WorkspaceSetupInput): { jobId: string } {
   const jobId = randomUUID()
   log('info', 'setup_task_job_started', { jobId, ...summarizeSetupTaskInput(input) })

@@ -14,7 +14,7 @@ import { gitIdentity } from './identity.ts'
 
 const main = 'origin/main'
 
-/** Makes sure that a new project's repository has a branch to start from. */
+/** Ensures that the repository of a new project has a branch to start from. */
 export async function prepareProjectRepository(
   request: ProjectRepositoryRequest,
 ): Promise<ProjectRepositoryPreparation> {
@@ -66,7 +66,7 @@ async function initializeRemote(
       (error: unknown) => ({ error }),
     )
     const { branches } = await inspectRemoteRepository(url)
-    // When the push was refused, somebody else may have been quicker.
+    // If the push was rejected, another user may have created the branch.
     if (branches.includes(main)) return { ok: true, initialized: !refusal, branch: main, branches }
     throw (
       refusal?.error ??

@@ -20,13 +20,13 @@ import { settleBoth } from './checkout-lock.ts'
 import { cloneRepository } from './clone.ts'
 import { repositoryDirectoryName } from './input.ts'
 
-/** There is no checkout of the project at a path, as opposed to nobody being able to tell. */
+/** Thrown if a path has no checkout of the project. Any other error means that this is unknown. */
 export class NoCheckoutError extends Error {}
 
-/** There is one, and its origin leads elsewhere. */
+/** Thrown if a path has a checkout whose origin is another repository. */
 export class OriginMismatchError extends NoCheckoutError {
   readonly origin: string
-  /** The path is the checkout itself, no folder in it. */
+  /** True if the path is the top folder of the checkout. */
   readonly isTopLevel: boolean
 
   constructor(origin: string, isTopLevel: boolean) {
@@ -44,7 +44,7 @@ const preparedWorkspace = (checkout: LocatedPath, gitStorePath: string): Prepare
   worktreesRoot: workspacePathJoin(checkout.location, checkout.path, '.worktrees'),
 })
 
-/** Where the clone lies that the application keeps for a project. */
+/** Returns the path of the clone that the application manages for a project. */
 export async function managedClonePath(
   location: WorkspaceLocation,
   input: Pick<WorkspaceSetupInput, 'projectRoot' | 'repositoryUrl' | 'projectName'>,
@@ -53,7 +53,7 @@ export async function managedClonePath(
   return workspacePathJoin(location, root, repositoryDirectoryName(input.repositoryUrl, input.projectName))
 }
 
-/** Clones the project, or takes the clone that is there. */
+/** Clones the project, or reuses the existing clone. */
 export async function prepareManagedClone(
   input: WorkspaceSetupInput,
   clone: LocatedPath,
@@ -76,7 +76,8 @@ export async function prepareManagedClone(
   return makeReady(preparedWorkspace(clone, gitStorePath))
 }
 
-/** Takes the checkout that the user chose, from any folder inside it or inside one of its worktrees. */
+/** Prepares the checkout that the user has chosen. The path may be any folder inside the checkout or one of its
+ * worktrees. */
 export async function prepareExistingRepo(
   input: WorkspaceSetupInput,
   location: WorkspaceLocation,
@@ -88,7 +89,7 @@ export async function prepareExistingRepo(
   return makeReady(prepared)
 }
 
-/** The primary checkout of the repository that holds a path. Changes nothing. */
+/** Returns the main checkout of the repository that contains a path. Changes nothing. */
 export async function resolveExistingRepositoryWorkspace(
   checkout: LocatedPath,
   expectedUrl: string,
@@ -102,7 +103,7 @@ export async function resolveExistingRepositoryWorkspace(
   return { ...preparedWorkspace({ location, path: primary }, gitStorePath), remotes }
 }
 
-/** The checkout that holds a path, if it is one of the expected repository. */
+/** Returns the checkout that contains a path. Fails unless it belongs to the expected repository. */
 export async function readExistingRepository(checkout: LocatedPath, expectedUrl: string) {
   const { location, path } = checkout
   const question = ['--show-toplevel', '--git-common-dir', '--show-prefix', '--absolute-git-dir']
@@ -111,7 +112,7 @@ export async function readExistingRepository(checkout: LocatedPath, expectedUrl:
   throwIfStopped()
   const answer =
     told ??
-    // Git says best why it cannot tell.
+    // Run the command again, so that Git's own error is thrown.
     (await gitAt(checkout, places).catch((error) => failWithoutRepository(checkout, error))).stdout
   const [top = '', common = '', prefix = '', gitDir = ''] = answer.split('\n')
   if (!common.trim()) throw new Error('Unable to resolve git common directory.')
@@ -122,14 +123,14 @@ export async function readExistingRepository(checkout: LocatedPath, expectedUrl:
   })
   if (origin) throw new OriginMismatchError(origin, !prefix)
   const topLevel = normalizeResolvedWorkspacePath(location, path, top)
-  // Git answers relative to the folder it was asked in, links resolved.
+  // Git prints this path relative to its working directory, with all links resolved.
   const askedIn = workspacePathJoin(location, topLevel, prefix)
   const gitStorePath = normalizeResolvedWorkspacePath(location, askedIn, common)
   const isMain = samePath(location, gitDir.trim(), gitStorePath)
   return { topLevel, gitStorePath, isTopLevel: !prefix, isMain, remotes }
 }
 
-/** Only Git itself can say that there is no repository. */
+/** Throws `NoCheckoutError` only if the path is missing or Git itself says that there is no repository. */
 async function failWithoutRepository(checkout: LocatedPath, error: unknown): Promise<never> {
   const { location, path } = checkout
   if (isAbortError(error) || isUnreachable(error)) throw error
@@ -138,7 +139,7 @@ async function failWithoutRepository(checkout: LocatedPath, error: unknown): Pro
   throw failureOf(error).kind === 'no-repository' ? new NoCheckoutError(notARepository) : error
 }
 
-/** The top folder of the working tree that holds a path. */
+/** Returns the top folder of the working tree that contains a path. */
 async function resolveRepositoryTopLevel(checkout: LocatedPath): Promise<string> {
   const { location, path } = checkout
   const answer = await gitAt(checkout, ['rev-parse', '--show-toplevel'])
@@ -161,10 +162,10 @@ async function resolvePrimaryRepositoryPath(
   })
 }
 
-/** The nearest bare repository at or above a local path. */
+/** Returns the nearest bare repository at or above a local path. */
 async function findBareGitStoreAncestor(path: string): Promise<string | undefined> {
   for (let folder = resolve(path); ; folder = dirname(folder)) {
-    // Git itself asks for this file first, so most folders need no Git.
+    // Every repository has a HEAD file, so most folders can be ruled out without running Git.
     if (existsSync(join(folder, 'HEAD')) && (await isBareGitStore(folder))) return folder
     if (folder === dirname(folder)) return undefined
   }
@@ -176,13 +177,13 @@ const isBareGitStore = (path: string) =>
     () => false,
   )
 
-/** Fetches while the folder of the task worktrees is made. */
+/** Fetches origin and creates the folder for task worktrees at the same time. */
 async function makeReady(prepared: PreparedWorkspace): Promise<PreparedWorkspace> {
   const [, fetched] = await settleBoth(ensureWorktreesRoot(prepared), fetchOrigin(prepared))
   return { ...prepared, ...fetched }
 }
 
-/** Makes the folder of the task worktrees and hides it from the checkout around it. */
+/** Creates the folder for task worktrees, and makes the surrounding checkout ignore it. */
 async function ensureWorktreesRoot(prepared: PreparedWorkspace): Promise<void> {
   const { location, worktreesRoot, gitStorePath } = prepared
   const executor = createWorkspaceExecutor(location)
@@ -194,8 +195,9 @@ async function ensureWorktreesRoot(prepared: PreparedWorkspace): Promise<void> {
   )
 }
 
-/** The user may have moved the tasks' folder to another disk. A link that came with the repository was made by somebody
- * else, and could lead a task's files to where a program of the user's runs them. */
+/** Fails if the repository itself contains `.worktrees` as a link. Users may link the folder to another disk. But a
+ * link from the repository was made by somebody else, and could put a task's files where one of the user's programs
+ * runs them. */
 async function refuseTrackedLink(prepared: PreparedWorkspace): Promise<void> {
   const { stdout } = await gitQuery(prepared, ['ls-files', '--stage', '-z', '--', ':(icase).worktrees'])
   const [, hash, name] = /(?:^|\0)120000 (\w+) \d\t([^\0]+)/.exec(stdout) ?? []
@@ -206,7 +208,7 @@ async function refuseTrackedLink(prepared: PreparedWorkspace): Promise<void> {
   )
 }
 
-/** Brings the remote branches up to date if it can; without a network the work goes on with what is there. */
+/** Fetches origin if possible. Without a network, the job continues with the branches that were fetched before. */
 export async function fetchOrigin(
   checkout: LocatedPath & { remotes?: string },
 ): Promise<Pick<PreparedWorkspace, 'hasFetched'>> {

@@ -7,7 +7,7 @@ import { type LocatedPath, pathForGit, workspacePathJoin } from '../location.ts'
 import { isUnreachable } from '../ssh.ts'
 import type { WorktreeRecord } from './folder-facts.ts'
 
-/** Whether Git can still read what it kept of a worktree. */
+/** True if Git can still read its record of a worktree. */
 export async function isReadable(location: WorkspaceLocation, { gitDir }: WorktreeRecord): Promise<boolean> {
   // A missing index would count as one in which every file is deleted.
   if (!(await createWorkspaceExecutor(location).isThere(workspacePathJoin(location, gitDir, 'index'))))
@@ -24,13 +24,13 @@ export async function isReadable(location: WorkspaceLocation, { gitDir }: Worktr
     () => true,
     (error) => {
       if (isUnreachable(error)) throw error
-      // Something is staged.
+      // Exit code 1 means that something is staged.
       return error.code === 1
     },
   )
 }
 
-/** Lets folder and record lead to each other, as Git does for a new worktree. */
+/** Makes a folder and its record point to each other, as Git does for a new worktree. */
 export async function linkFolder(worktree: LocatedPath, { gitDir }: WorktreeRecord): Promise<void> {
   const { location, path: folder } = worktree
   const { writeTextFile } = createWorkspaceExecutor(location)
@@ -39,27 +39,27 @@ export async function linkFolder(worktree: LocatedPath, { gitDir }: WorktreeReco
   await writeTextFile(workspacePathJoin(location, gitDir, 'gitdir'), `${pathForGit(location, link)}\n`)
 }
 
-/** Writes the files that a worktree lacks, and leaves all others. Who deletes a worktree may leave some files, or another
- * program writes new ones there: the next commit would delete the rest on the task branch. */
+/** Writes the missing files of a worktree, and leaves all others. If the user has deleted a worktree only in part, or
+ * another program writes new files there, the next commit would delete the missing files on the task branch. */
 export async function fillFolder(worktree: LocatedPath, { gitDir }: WorktreeRecord): Promise<void> {
   const { path: folder } = worktree
   const git = (...args: string[]) =>
     gitChangeAt(worktree, ['--git-dir', gitDir, '--work-tree', folder, ...args], stoppable())
-  // It also fails for every file that is there and was changed.
+  // The command also fails for each existing file that has changes.
   const failure = await git('checkout-index', '--all', '--index', '--quiet').catch((error) => error)
   if ((await git('ls-files', '--deleted')).stdout) throw failure
 }
 
-/** Makes the deleted folder of a worktree anew, with what was committed and staged and where it stood. Its user may have
- * moved it: two folders with one record would undo each other's commits, so the new one gets the record under another
- * name. */
+/** Restores the deleted folder of a worktree, with all committed and staged files, on the same branch or commit. The
+ * record gets a new name, because the user may have moved the folder: two folders with one record would undo each
+ * other's commits. */
 export async function restoreFolder(worktree: LocatedPath, found: WorktreeRecord): Promise<void> {
   const { location, path: folder } = worktree
   const executor = createWorkspaceExecutor(location)
   const gitDir = `${found.gitDir.replace(/-restored-\d+$/, '')}-restored-${Date.now()}`
   await executor.move(found.gitDir, gitDir)
   const record = { ...found, gitDir }
-  // What is cut off here must not look like a worktree whose files somebody has deleted.
+  // Write to a temporary folder first: an interrupted restore must not look like a worktree with deleted files.
   const temporary = `${folder}.restoring-${Date.now()}`
   try {
     await writeStagedFiles({ location, path: temporary }, record.gitDir)
@@ -87,12 +87,12 @@ async function writeStagedFiles(worktree: LocatedPath, gitDir: string): Promise<
       .catch(() => git('checkout', '--ours', '--', path))
       .catch(() => git('checkout', '--theirs', '--', path))
 
-  // Submodules keep their commits in the record, too.
+  // The record also contains the commits of submodules.
   const question = ['config', '--blob', ':.gitmodules', '--null', '--get-regexp', '[.]path$']
   for (const setting of fields(await git(...question).catch(() => ''))) {
     const [, name = '', path = ''] = /^submodule\.(.+)\.path\n(.+)$/s.exec(setting) ?? []
     const module = join(gitDir, 'modules', name)
-    // Others wrote these names: only what Git knows as a submodule is one.
+    // These names come from the repository, so check that Git knows each as a submodule.
     const isModule = name && !name.split('/').includes('..') && (await executor.isThere(join(module, 'HEAD')))
     if (isModule && (await git('ls-files', '--stage', '--', `:(literal)${path}`)).startsWith('160000 '))
       await writeStagedFiles({ location, path: join(folder, path) }, module)

@@ -79,11 +79,11 @@ describe('a checkout of the user', () => {
     })
     expect(binding.updatedAt < result.steps.at(-1)!.at).toBe(true)
 
-    // Again, as the page repairs a workspace, with the branch as somebody typed it.
+    // A repair calls the set-up again. Spaces around the branch name are ignored.
     const again = await setUp({ ...input, workingBranch: ` ${input.workingBranch} ` })
     expect(again.binding.workingBranch).toBe(input.workingBranch)
 
-    // From inside a task's worktree the next one still hangs off the checkout.
+    // If the chosen folder is a task's worktree, the new one is still created in the main checkout.
     const second = await setUp(setupInput(origin, { existingRepoPath: worktree }, { taskType: 'test' }))
     expect(second.worktree).toBe(join(checkout, '.worktrees', second.binding.taskId))
     expect(second.steps).toContain('Skipping project wiki initialization for Test task.')
@@ -121,7 +121,7 @@ describe('a checkout of the user', () => {
     )
     expect(messages(result).at(-1)).toBe(result.error)
 
-    // The task has worked in that checkout until now, and another branch would lack its commits.
+    // The task has worked in this checkout so far, and another branch would lack its commits.
     const repair = setupInput(
       origin,
       { existingRepoPath: checkout },
@@ -169,7 +169,7 @@ describe('a broken task worktree comes back', () => {
     await setUp(input)
     expect(git(worktree, 'rev-parse', 'HEAD')).toBe(commit)
     expect(git(checkout, 'worktree', 'list')).toContain(pathForGit(other.binding.location!, other.worktree))
-    // The branch of a task whose folder is gone is free for another one.
+    // If the folder of a task is deleted, another task can use its branch.
     await setUp({ ...input, taskId: 'again', workingBranch: other.binding.workingBranch })
   })
 

@@ -33,8 +33,8 @@ const locationDetails = (location: WorkspaceLocation | undefined) => ({
   sshTarget: location?.kind === 'ssh' ? location.target : undefined,
 })
 
-/** Gives a task its own worktree of the project's repository. Never raises; run again it completes what is
- * missing and mends what is broken. */
+/** Creates a task's own worktree of the project's repository. Never throws. A further call completes missing parts and
+ * repairs broken ones. */
 export async function setupTaskGitWorkspace(input: WorkspaceSetupInput): Promise<WorkspaceSetupResult> {
   const { projectId, workflowId, taskId, setupMode, repositoryUrl, targetBranch, workingBranch } = input
   const ids = { projectId, workflowId, taskId, setupMode }
@@ -96,8 +96,8 @@ interface MadeWorktree {
   workingBranch: string
 }
 
-/** Makes a task's worktree. Set-ups change the shared repository one after the other, but write their files side by side:
- * that and the user's own `post-checkout` hook can take minutes. */
+/** Creates a task's worktree. Set-ups change the shared repository one after the other, but write their files in
+ * parallel: that and the user's own `post-checkout` hook can take minutes. */
 async function makeWorktree(input: WorkspaceSetupInput, location: WorkspaceLocation): Promise<MadeWorktree> {
   const { targetBranch, taskId, taskType, preferredLanguage } = input
   const earlier = orphanedSetupEnded(location, safePathSegment(taskId))

@@ -12,17 +12,17 @@ interface TaskFolder {
   worktreePath: string
 }
 
-/** Leaves the task's folder as a whole worktree, or free for a new one. Files are put aside, never deleted:
+/** Makes a task's folder a complete worktree, or clears it for a new one. Files are moved aside, never deleted:
  *
- *     record of Git   folder           what happens
- *     half made       anything         put aside, begin anew
- *     none            files            put aside, begin anew
- *     none            nothing, empty   begin anew
- *     there           leads to it      use it
- *     there           leads elsewhere  link it: the checkout was moved or copied
- *     there           without `.git`   bring back what is missing, and link it
- *     there           a repository     put aside, restore
- *     there           nothing, empty   restore */
+ *     Git's record   folder             action
+ *     half-made      any                move aside, create anew
+ *     none           files              move aside, create anew
+ *     none           missing or empty   create anew
+ *     exists         points to it       use as it is
+ *     exists         points elsewhere   link: the checkout was moved or copied
+ *     exists         without `.git`     restore missing files, and link
+ *     exists         a repository       move aside, restore
+ *     exists         missing or empty   restore */
 export async function prepareTaskFolder(
   folder: TaskFolder,
   found: FolderFacts,

@@ -28,10 +28,10 @@ import { settleBoth } from './checkout-lock.ts'
 import { repositoryDirectoryName, resolveSetupWorkspaceLocation, validateSetupInput } from './input.ts'
 import { fetchOrigin, managedClonePath, resolveExistingRepositoryWorkspace } from './repository.ts'
 
-/** In a large repository Git looks longer than anybody wants to wait, and there is nothing wrong with that. */
+/** Maximum time to wait for `git status`. In a large repository the command may take longer, which is no error. */
 export const patience = { statusMs: 10_000 }
 
-/** Tells whether a task's worktree can be used, and answers the binding as it should read now. Changes nothing. */
+/** Checks whether a task's worktree can be used, and returns its updated binding. Changes nothing. */
 export async function validateTaskGitWorkspace(
   input: WorkspaceValidationRequest,
 ): Promise<WorkspaceValidationResult> {
@@ -59,7 +59,7 @@ export async function validateTaskGitWorkspace(
         (error: unknown) => error,
       )
       const state = await validateWorktree(worktree, input.workingBranch ?? '', taskBinding.workingBranch)
-      // Where Git cannot tell what has changed, as without a filter that it needs, nothing seems to have.
+      // If Git cannot read the changes, such as without a required filter, the worktree would seem to have none.
       const reason = await failure
       if (reason && !isAbortError(reason)) throw reason
       pushStep('success', 'Workspace validation passed.', 'ready')
@@ -81,11 +81,11 @@ export async function validateTaskGitWorkspace(
   return result
 }
 
-/** Told apart from a Git or a host that cannot tell: only this needs a repair. */
+/** Thrown if the worktree needs a repair. Other errors mean that Git or the host cannot tell. */
 class BrokenWorktreeError extends Error {}
 
-/** The branch that a usable worktree is on, and the repository that it belongs to. One that stands on no branch goes on
- * with the one that it was known to be on. */
+/** Returns the repository and current branch of a usable worktree. If HEAD is detached, returns the last known
+ * branch. */
 export async function validateWorktree(
   worktree: LocatedPath,
   workingBranch: string,
@@ -102,13 +102,13 @@ export async function validateWorktree(
     isTaskFolder ? gitQueryAll({ location, path: checkout }, [['rev-parse', '--absolute-git-dir']]) : [],
   ])
   const own = await findWorktree(worktree, where)
-  // In a task's folder that is no worktree Git works on the checkout around it, and in a copied checkout on the one
-  // that it was copied from. The page repairs on this text.
+  // If a task's folder has lost its `.git`, Git uses the surrounding checkout. In a copied checkout, Git uses the one
+  // that it was copied from. The page offers a repair in both cases.
   const isLost = !own?.isTop || (around && !samePath(location, around.trim(), own.common))
   if (isTaskFolder ? isLost : !own && !(await createWorkspaceExecutor(location).isThere(path)))
     throw new BrokenWorktreeError(missingWorktree)
   if (!own) throw new BrokenWorktreeError('Selected directory is not a git working repository.')
-  // Without an origin there can be no worktree beside it, so the checkout is all that the task has.
+  // Without an origin, no worktree can be created beside the checkout, so the task has to use the checkout itself.
   const origin = ['config', '--get', 'remote.origin.url']
   if (samePath(location, own.gitDir, own.common) && (await gitQueryAll(worktree, [origin]))[0])
     throw new BrokenWorktreeError(
@@ -125,7 +125,7 @@ export async function validateWorktree(
   return { gitStorePath, workingBranch: branch }
 }
 
-/** A paused rebase detaches HEAD, as does whoever looks at an older commit. */
+/** Returns the branch of a worktree whose HEAD is detached, such as by a paused rebase or a look at an older commit. */
 async function pausedBranch(worktree: LocatedPath, knownBranch: string): Promise<string> {
   const state = await readGitOperationState(worktree, knownBranch)
   const label = state && formatGitOperationStateLabel(state)
@@ -137,7 +137,7 @@ async function pausedBranch(worktree: LocatedPath, knownBranch: string): Promise
   return branch
 }
 
-/** Tells whether a new task can be set up as its dialog says, and answers the working branch to use. */
+/** Checks whether a new task can be set up as chosen in its dialog. Returns the working branch to use. */
 export const validateTaskCreateWorkspace = (
   input: WorkspaceSetupInput,
 ): Promise<TaskCreateValidationResult> =>

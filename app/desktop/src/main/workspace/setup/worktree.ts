@@ -27,11 +27,11 @@ import { prepareTaskFolder } from './task-folder.ts'
 interface TaskWorktree {
   worktreePath: string
   workingBranch: string
-  /** Made by this call. */
+  /** True if this call has created the worktree. */
   isNew: boolean
 }
 
-/** The task's worktree on its working branch, made or taken as it is. */
+/** Returns the task's worktree on its working branch. Creates the worktree if needed. */
 export async function ensureTaskWorktree(
   prepared: PreparedWorkspace,
   input: WorkspaceSetupInput,
@@ -61,8 +61,8 @@ export async function ensureTaskWorktree(
   return { worktreePath, workingBranch: branch, isNew: true }
 }
 
-/** Prepares all that a worktree needs of the shared repository: restores a deleted one, or leaves its folder free and makes
- * its branch. */
+/** Prepares the shared repository for a worktree. Restores a deleted worktree, or clears its folder and creates its
+ * branch. */
 async function prepareFolderAndBranch(
   prepared: PreparedWorkspace,
   { workingBranch, taskId, isNew, worktreePath: formerPath }: WorkspaceSetupInput,
@@ -82,12 +82,12 @@ async function prepareFolderAndBranch(
   const [facts, early] = await Promise.all([readFolderFacts(prepared, segment), readRefs()])
   const { usable, others } = await prepareTaskFolder({ prepared, segment, worktreePath }, facts)
   if (usable) return { usable, workers: [] }
-  // What was there may have used the branch.
+  // The previous worktree may have used the branch, so read the refs again.
   const [refs = '', ownWorkers] = facts.record || facts.content === 'files' ? await readRefs() : early
-  /** By ref the worktree that uses it. */
+  /** Worktree that uses a ref, by ref. */
   const known = new Map(refs.split('\n').map((line) => line.split(/ (.*)/) as [string, string]))
   const told = known.get(local)
-  // As its user writes it: Git has another way on Windows.
+  // Use the system's path separators. Git prints others on Windows.
   const user = told && workspacePathJoin(location, told)
   if (user && formerPath && samePath(location, user, formerPath) && samePath(location, user, prepared.path))
     throw new Error(
@@ -99,11 +99,11 @@ async function prepareFolderAndBranch(
   const makeBranch = async (...args: string[]) => {
     const make = () => gitAt(prepared, ['branch', ...args])
     await retryOnStaleLock(prepared, make).catch(async (error) => {
-      // An attempt that fails late has made the branch.
+      // An attempt that failed late may have created the branch.
       if (!(await exists())) throw error
     })
   }
-  // Where the file system ignores case, Git lists a branch under the folder that another one has made.
+  // On a file system that ignores case, Git lists "feature/two" as "Feature/two" if there is a "Feature/one".
   if (known.has(local) || (await exists())) {
     const message = `Working branch ${branch} already exists. Reusing it for this task worktree.`
     pushStep('info', message, 'creating-worktree')
@@ -111,12 +111,12 @@ async function prepareFolderAndBranch(
     tellPushed(branch, base.branch)
     await makeBranch('--', branch, pushed)
   } else await makeBranch('--no-track', '--', branch, base.ref)
-  // Git writes 10,000 files in half the time with all processors, but uses one unless it is told.
+  // With all processors, Git writes 10,000 files in half the time. By default it uses only one.
   return { usable, workers: ownWorkers ? [] : ['-c', 'checkout.workers=0'] }
 }
 
-/** Asks origin for a branch of which the last fetch has told nothing. Begun anew beside what was pushed, the task would
- * lack its work. */
+/** True if origin has the branch. Asks origin only if the last fetch did not cover the branch. A task that starts anew
+ * beside a pushed branch would lack its earlier commits. */
 const wasPushed = async (prepared: PreparedWorkspace, branch: string, isNew = false): Promise<boolean> =>
   !prepared.hasFetched?.(branch) &&
   originHasBranch(prepared, branch).catch((error) => {
@@ -124,7 +124,7 @@ const wasPushed = async (prepared: PreparedWorkspace, branch: string, isNew = fa
     throw error
   })
 
-/** The task may have been worked on elsewhere. */
+/** Reports that the task continues from a pushed branch, since it may have been worked on elsewhere. */
 const tellPushed = (branch: string, other: string) =>
   pushStep(
     'info',
@@ -132,8 +132,9 @@ const tellPushed = (branch: string, other: string) =>
     'creating-worktree',
   )
 
-/** Fails when another worktree uses the branch. One lets go of it, and keeps all else, whose folder is gone from beside
- * the task's own. Anywhere else the disk may only be away. */
+/** Releases a branch that another worktree uses, if that is a task's worktree whose folder was deleted. Everything else
+ * of that worktree is kept. Fails in all other cases: a folder that is missing elsewhere may be on a disconnected
+ * disk. */
 async function releaseBranch(
   location: WorkspaceLocation,
   others: WorktreeRecord[],
@@ -156,19 +157,19 @@ async function releaseBranch(
   await gitAt({ location, path: gitDir }, ['--git-dir', gitDir, 'update-ref', '--no-deref', 'HEAD', 'HEAD^0'])
 }
 
-/** Checks the branch out. One that exists on origin only goes on from there. A wholly new one goes on from the branch
- * that the worktree is on, so that nothing which was done there is out of sight. A paused operation stays where it is,
- * and is answered in words. */
+/** Checks out a branch. A branch that exists only on origin starts from there. A new branch starts from the current
+ * one, so that all earlier work of the task stays visible. If an operation is paused, changes nothing and returns a
+ * description of it. */
 export async function ensureWorktreeBranch(
   worktree: LocatedPath,
   workingBranch: string,
   taskId: string,
-  /** Where a new branch begins in a worktree that stands on none. */
+  /** Start of a new branch if HEAD is detached. */
   base: string,
 ): Promise<{ paused?: string; backupRef?: string }> {
   const current = (await gitAt(worktree, ['branch', '--show-current'])).stdout.trim()
   if (current === workingBranch) return {}
-  // Leaving a paused rebase would lose sight of the commits that it has made, and a merge would forget its other side.
+  // Leaving a paused rebase would hide the commits that it has made. Leaving a merge would lose its other parent.
   const state = await readGitOperationState(worktree)
   if (state) {
     const paused = formatGitOperationStateLabel(state)

@@ -34,7 +34,7 @@ const english: typeof chinese = {
 }
 const textsIn = (language: string) => (isChinese(language) ? chinese : english)
 
-/** The first page of a section of the project's documents. */
+/** Returns the HTML of the index page of a wiki section. */
 const defaultWikiIndexDocument = (
   { lang, purpose }: typeof chinese,
   title: string,

@@ -1,4 +1,4 @@
-/** Runs in every HTML document of a project that loads it: wide tables scroll, worklogs filter by member. */
+/** Returns the script for all HTML documents of a wiki. It makes wide tables scroll, and filters worklogs by member. */
 export const defaultWikiScript = (): string => `(() => {
   document.documentElement.dataset.wikiReady = 'true'
 

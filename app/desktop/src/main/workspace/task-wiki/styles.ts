@@ -1,4 +1,4 @@
-/** One look for all HTML documents of a project. */
+/** Returns the style sheet for all HTML documents of a wiki. */
 export const defaultWikiStyles = (): string => `:root {
   color-scheme: light;
   --text: #1e293b;

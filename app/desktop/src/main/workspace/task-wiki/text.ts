@@ -1,7 +1,7 @@
 import { formatWikiByteCount, maxWikiFileBytes } from '@quillmere/domain/wiki-paths'
 import { clampInteger } from '../clamp-integer.ts'
 
-/** What a failed read still knows. */
+/** Error for a wiki file that is too large or binary, with its size. */
 export class UnreadableWikiFileError extends Error {
   readonly sizeBytes: number
   readonly binary: boolean
@@ -12,7 +12,7 @@ export class UnreadableWikiFileError extends Error {
   }
 }
 
-/** How large a document may be for a reader that asked for a limit of its own, or for none. */
+/** Returns the maximum size of a wiki file. `maxBytes` can only lower the default limit. */
 export function wikiFileCap(filePath: string, maxBytes: number | undefined): number {
   const limit = maxWikiFileBytes(filePath)
   return clampInteger(maxBytes, limit, 1, limit)
@@ -23,7 +23,7 @@ export function checkWikiFileSize(sizeBytes: number, cap: number): void {
     throw new UnreadableWikiFileError(`Wiki file is larger than ${formatWikiByteCount(cap)}.`, sizeBytes)
 }
 
-/** Answers the size of a document's text; refuses one that is too large or no text. */
+/** Returns the size of a document's text in bytes. Fails if it is too large or binary. */
 export function checkWikiText(content: string, cap: number): number {
   const sizeBytes = Buffer.byteLength(content)
   checkWikiFileSize(sizeBytes, cap)

@@ -11,8 +11,8 @@ import { defaultWorklogReadme } from './worklog-readme.ts'
 
 const folders = ['worklog', 'design', 'discuss', 'assets/styles', 'assets/scripts', 'assets/images']
 
-/** Creates the project's document tree in a worktree whose branch has none. Pages that are missing in an existing tree
- * were deleted by the team. */
+/** Creates the missing files of the wiki unless the branch has a committed wiki. There, missing pages were deleted by
+ * the team. */
 export async function ensureTaskWiki(
   location: WorkspaceLocation,
   worktreePath: string,
@@ -21,7 +21,7 @@ export async function ensureTaskWiki(
   const at = (path: string) => `${wikiTreeRoot}/${path}`
   const files = [
     { path: at('worklog/README.md'), contents: defaultWorklogReadme(language) },
-    // Older projects introduce a section by a README in place of a page.
+    // In older projects, a README takes the place of a section's index page.
     {
       path: at('design/index.html'),
       contents: defaultDesignIndex(language),
@@ -48,7 +48,7 @@ export async function ensureTaskWiki(
   return { created: made.includes(wikiTreeRoot), rootPath }
 }
 
-/** Checks out the tree, which a sparse checkout may lack. Only for sparse checkouts: an older Git would leave nothing but
- * the tree in any other. */
+/** Adds the wiki to a sparse checkout, which may leave it out. Must not run in a full checkout: older versions of Git
+ * would remove everything but the wiki there. */
 const includeInSparseCheckout = (worktree: LocatedPath) =>
   gitAt(worktree, ['sparse-checkout', 'add', wikiTreeRoot]).catch(() => {})
