@@ -25,10 +25,8 @@ const withWorkspaceToolPaths = (value: string): string =>
 export const prependPath = (value: string, folder: string): string =>
   [folder, ...value.split(delimiter).filter((part) => part && part !== folder)].join(delimiter)
 
-/**
- * Changes the search path and leaves it under one name. Windows writes "Path", and with two spellings a child
- * process would get either of them.
- */
+/** Changes the search path and leaves it under one name. Windows writes "Path", and with two spellings a child process
+ * would get either of them. */
 export function changeSearchPath(env: NodeJS.ProcessEnv, change: (value: string) => string): void {
   const spellings = Object.keys(env).filter((name) => name.toUpperCase() === 'PATH')
   const name = spellings.includes('PATH') ? 'PATH' : (spellings[0] ?? 'PATH')
@@ -37,11 +35,9 @@ export function changeSearchPath(env: NodeJS.ProcessEnv, change: (value: string)
   env[name] = value
 }
 
-/**
- * Allows paths of more than 260 characters in Git for Windows, since worktrees have long paths. `git -c` uses
- * the same variable to pass its settings on. The documented variables have "KEY" in their names, and agents
- * hide such variables from commands.
- */
+/** Allows paths of more than 260 characters in Git for Windows, since worktrees have long paths. `git -c` uses the same
+ * variable to pass its settings on. The documented variables have "KEY" in their names, and agents hide such variables
+ * from commands. */
 export function allowLongPaths(env: NodeJS.ProcessEnv): void {
   if (process.platform !== 'win32') return
   const settings = [env.GIT_CONFIG_PARAMETERS, "'core.longpaths=true'"]
@@ -67,10 +63,8 @@ const repositoryVariables = [
   'GIT_WORK_TREE',
 ]
 
-/**
- * Returns the environment for Git on this machine. Git reaches remotes with the application's own settings
- * and credentials. Its messages must be English, because those about locks and missing programs are parsed.
- */
+/** Returns the environment for Git on this machine. Git reaches remotes with the application's own settings and
+ * credentials. Its messages must be English, because those about locks and missing programs are parsed. */
 export function workspaceProcessEnv(): NodeJS.ProcessEnv {
   const env: NodeJS.ProcessEnv = { ...process.env, GIT_TERMINAL_PROMPT: '0', LANGUAGE: 'en' }
   for (const name of repositoryVariables) delete env[name]
@@ -79,9 +73,6 @@ export function workspaceProcessEnv(): NodeJS.ProcessEnv {
   return env
 }
 
-/**
- * Returns the environment for all other programs, above all `ssh`. Adds the SSH agent and the Kerberos
- * credentials.
- */
+/** Returns the environment for all other programs, above all `ssh`. Adds the SSH agent and the Kerberos credentials. */
 export const workspaceExecutorProcessEnv = (): Promise<NodeJS.ProcessEnv> =>
   withWorkspaceSshAuthEnv(workspaceProcessEnv())

@@ -1,6 +1,4 @@
-/**
- * Truncates a number and clamps it to the limits. Returns the fallback for a missing or non-finite number.
- */
+/** Truncates a number and clamps it to the limits. Returns the fallback for a missing or non-finite number. */
 export const clampInteger = (
   value: number | undefined,
   fallback: number,

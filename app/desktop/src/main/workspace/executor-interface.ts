@@ -15,11 +15,9 @@ interface MissingFiles {
   files: { path: string; contents: string; unless?: string[] }[]
 }
 
-/**
- * Runs commands and accesses files on this machine or on an SSH host. Each call to a host costs one round
- * trip of up to a quarter of a second. Concurrent calls share it, so run calls in parallel unless one needs
- * the result of another.
- */
+/** Runs commands and accesses files on this machine or on an SSH host. Each call to a host costs one round trip of up
+ * to a quarter of a second. Concurrent calls share it, so run calls in parallel unless one needs the result of
+ * another. */
 export interface WorkspaceExecutor {
   location: WorkspaceLocation
   exec(options: ExecOptions): Promise<CommandOutput>
@@ -30,10 +28,8 @@ export interface WorkspaceExecutor {
   readTextFile(path: string): Promise<string>
   /** Creates the file or replaces its contents. */
   writeTextFile(path: string, contents: string): Promise<void>
-  /**
-   * Creates the missing folders and files below `root` and returns the paths that were created. Creates
-   * nothing below a symbolic link. Paths are relative to `root`, with "/" as the separator.
-   */
+  /** Creates the missing folders and files below `root` and returns the paths that were created. Creates nothing below
+   * a symbolic link. Paths are relative to `root`, with "/" as the separator. */
   createMissing(root: string, missing: MissingFiles): Promise<string[]>
   /** Appends a line unless the file already contains it. */
   addLine(path: string, line: string): Promise<void>

@@ -44,10 +44,8 @@ import { testRemoteSsh } from './ssh.ts'
 import { listTaskWiki, readTaskWikiFile } from './task-wiki/read.ts'
 import { isWorktreeBusy } from './worktree-jobs.ts'
 
-/**
- * Validates a task's worktree unless a job is running there, whose intermediate states would look like
- * faults. While one is running, the last known status still applies.
- */
+/** Validates a task's worktree unless a job is running there, whose intermediate states would look like faults. While
+ * one is running, the last known status still applies. */
 async function validateUnlessAtWork(input: WorkspaceValidationRequest): Promise<WorkspaceValidationResult> {
   const { taskBinding } = input
   const isBusy = () =>

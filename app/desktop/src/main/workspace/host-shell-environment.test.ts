@@ -20,10 +20,8 @@ const find = (name: string) => {
 const usual = { ...hostTimeouts }
 afterAll(() => void Object.assign(hostTimeouts, usual))
 
-/**
- * Login files that return early in a non-interactive shell, print text, ask a question, and keep running at
- * the end.
- */
+/** Login files that return early in a non-interactive shell, print text, ask a question, and keep running at the
+ * end. */
 const loginFiles: Record<string, { file: string; text: string; profile?: string }> = {
   bash: {
     file: '.bashrc',

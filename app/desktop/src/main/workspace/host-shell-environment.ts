@@ -1,7 +1,5 @@
-/**
- * Reads the environment that the user's terminal has on an SSH host. Many login files, such as Ubuntu's,
- * return at once in a non-interactive shell, before the lines at their end that add programs such as nvm's.
- */
+/** Reads the environment that the user's terminal has on an SSH host. Many login files, such as Ubuntu's, return at
+ * once in a non-interactive shell, before the lines at their end that add programs such as nvm's. */
 import { StringDecoder } from 'node:string_decoder'
 import type { OutputListener } from './process.ts'
 import {
@@ -71,8 +69,7 @@ function settingsOf(found: NodeJS.ProcessEnv, inherited: NodeJS.ProcessEnv = {})
     common: [
       `export PATH=${quoted(PATH)}":$PATH"`,
       ...changed.filter(isNetwork).map(set),
-      // Prefer the SSH agent forwarded by the current connection. One forwarded by an earlier connection is
-      // gone.
+      // Prefer the SSH agent forwarded by the current connection. One forwarded by an earlier connection is gone.
       ...(SSH_AUTH_SOCK ? [`[ "$SSH_AUTH_SOCK" ] || export SSH_AUTH_SOCK=${quoted(SSH_AUTH_SOCK)}`] : []),
       '',
     ].join('\n'),

@@ -92,8 +92,7 @@ export const localExecutor: WorkspaceExecutor = {
   async moveOverEmpty(from, to) {
     const error = await retryTransient(() => rmdir(to)).catch((error) => error)
     if (!error || missing(error)) return retryTransient(() => rename(from, to))
-    // On Windows a folder cannot be deleted while it is a terminal's working directory. Check that it is
-    // still empty.
+    // On Windows a folder cannot be deleted while it is a terminal's working directory. Check that it is still empty.
     if (error.code !== 'EBUSY' || (await readdir(to)).length > 0) throw error
     // Move `.git` last. If this is interrupted, a folder without `.git` is treated as one with missing files.
     const names = (await readdir(from)).filter((name) => name !== '.git')

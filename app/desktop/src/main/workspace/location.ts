@@ -29,11 +29,9 @@ export const workspacePathJoin = (location: WorkspaceLocation, ...parts: string[
 export const dirnameForLocation = (location: WorkspaceLocation, path: string): string =>
   isSshWorkspace(location) ? posix.dirname(path) : dirname(resolve(path))
 
-/**
- * Returns the same text for all spellings of a path in one location. Windows and macOS ignore letter case,
- * and programs differ in how they write drives and folders. macOS may also store an umlaut as two characters
- * where Git prints one.
- */
+/** Returns the same text for all spellings of a path in one location. Windows and macOS ignore letter case, and
+ * programs differ in how they write drives and folders. macOS may also store an umlaut as two characters where Git
+ * prints one. */
 export function normalizeWorkspacePathForCompare(location: WorkspaceLocation, path: string): string {
   if (isSshWorkspace(location)) return posix.join(path, '.').normalize()
   const whole = resolve(path).normalize()
@@ -43,11 +41,8 @@ export function normalizeWorkspacePathForCompare(location: WorkspaceLocation, pa
 export const samePath = (location: WorkspaceLocation, left: string, right: string): boolean =>
   normalizeWorkspacePathForCompare(location, left) === normalizeWorkspacePathForCompare(location, right)
 
-/**
- * True for names that Windows reserves for devices, in every folder and with any extension. Git cannot add a
- * file with such a name. Agents create "nul" by mistake when they write commands for a shell other than
- * Git's.
- */
+/** True for names that Windows reserves for devices, in every folder and with any extension. Git cannot add a file with
+ * such a name. Agents create "nul" by mistake when they write commands for a shell other than Git's. */
 export const isDeviceName = (location: WorkspaceLocation, path: string): boolean =>
   process.platform === 'win32' &&
   !isSshWorkspace(location) &&

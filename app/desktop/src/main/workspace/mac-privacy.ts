@@ -1,7 +1,5 @@
-/**
- * Adds the name of the macOS privacy setting that may have caused a failure to the line with the error. macOS
- * denies access to files and to the local network without asking the user.
- */
+/** Adds the name of the macOS privacy setting that may have caused a failure to the line with the error. macOS denies
+ * access to files and to the local network without asking the user. */
 export function namePrivacySetting(text: string): string {
   if (process.platform !== 'darwin') return text
   const isOfHost = /^ssh \S+ git /.test(text)

@@ -1,5 +1,4 @@
-// Ends a program with the processes it started: by process group on macOS and Linux, by `windows-tree.ts` on
-// Windows.
+// Ends a program with the processes it started: by process group on macOS and Linux, by `windows-tree.ts` on Windows.
 import { execFile } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
 import { promisify } from 'node:util'
@@ -15,10 +14,8 @@ interface Endable {
 
 export interface ProcessTree {
   program: Endable
-  /**
-   * Resolves to the commands that an agent is running, or to `undefined` if the agent has exited. On Windows
-   * they are part of `program`.
-   */
+  /** Resolves to the commands that an agent is running, or to `undefined` if the agent has exited. On Windows they are
+   * part of `program`. */
   findCommands(): Promise<Commands | undefined>
 }
 
@@ -38,11 +35,9 @@ export async function endPolitely(part: Endable): Promise<void> {
   await waitUntilGone(part, FORCED_END_MS)
 }
 
-/**
- * Ends the commands of an agent. A sandbox kills its processes as soon as its shell exits, while they may
- * still be cleaning up. Codex does the same with the remaining processes of any other command. So both are
- * paused until the processes have exited.
- */
+/** Ends the commands of an agent. A sandbox kills its processes as soon as its shell exits, while they may still be
+ * cleaning up. Codex does the same with the remaining processes of any other command. So both are paused until the
+ * processes have exited. */
 export async function endCommands({ shutIn, keepers, others }: Commands, agent: Endable): Promise<void> {
   if ([shutIn, keepers, others].every(({ length }) => length === 0)) return
   for (const holder of [agent, ...keepers]) holder.send('SIGSTOP')
@@ -89,10 +84,8 @@ function signalTo(id: number, signal: NodeJS.Signals | 0): boolean {
   }
 }
 
-/**
- * True if all processes have exited but still exist, because their parent has not read their exit codes yet.
- * In a container that can take seconds.
- */
+/** True if all processes have exited but still exist, because their parent has not read their exit codes yet. In a
+ * container that can take seconds. */
 function onlyDeadLeft(id: number): boolean {
   if (process.platform !== 'linux') return false
   const processes = id > 0 ? [String(id)] : readdirSync('/proc').filter((name) => /^\d+$/.test(name))
@@ -107,11 +100,9 @@ function onlyDeadLeft(id: number): boolean {
   })
 }
 
-/**
- * Finds the commands of an agent. An agent starts each command in its own session, where programs such as
- * `timeout` create more process groups. A process that leaves that session, such as an editor's window, is
- * independent. Processes that stay in the agent's session are part of the agent.
- */
+/** Finds the commands of an agent. An agent starts each command in its own session, where programs such as `timeout`
+ * create more process groups. A process that leaves that session, such as an editor's window, is independent. Processes
+ * that stay in the agent's session are part of the agent. */
 async function findCommands(agent: number): Promise<Commands | undefined> {
   const list = promisify(execFile)('ps', ['-axo', 'pid=,ppid=,pgid=,stat='])
   const { stdout } = await list.catch(() => ({ stdout: '' }))
@@ -153,22 +144,16 @@ async function findCommands(agent: number): Promise<Commands | undefined> {
   }
 }
 
-/**
- * True if Codex uses the program to run a command in a sandbox on Linux. Checks the command line, since the
- * system lists some of these programs under other names.
- */
+/** True if Codex uses the program to run a command in a sandbox on Linux. Checks the command line, since the system
+ * lists some of these programs under other names. */
 const keepsSandbox = (pid: number): boolean =>
   /^(?:[^\0]*\/)?(?:bwrap|codex-linux-sandbox)\0/.test(readProcess(pid, 'cmdline'))
 
-/**
- * Environment variable that identifies an agent and its commands after their parent processes have exited.
- */
+/** Environment variable that identifies an agent and its commands after their parent processes have exited. */
 export const agentMark = 'QUILLMERE_AGENT_PROCESS'
 
-/**
- * Kills the orphaned sandboxes of an agent and returns whether there were any. A sandbox that is starting
- * while its agent exits can be left behind and run its command forever.
- */
+/** Kills the orphaned sandboxes of an agent and returns whether there were any. A sandbox that is starting while its
+ * agent exits can be left behind and run its command forever. */
 export function killLostSandboxes(mark: string): boolean {
   if (process.platform !== 'linux') return false
   const lost = readdirSync('/proc').filter(

@@ -107,8 +107,7 @@ describe('ending', () => {
     async (how) => {
       const folder = await mkdtemp(join(tmpdir(), 'agent-'))
       const program = join(folder, 'program.cjs')
-      // Each process writes its id to a file, starts the processes named after it, and runs until that file
-      // is deleted.
+      // Each process writes its id to a file, starts the processes named after it, and runs until that file is deleted.
       await writeFile(
         program,
         `const [name, ...below] = process.argv[2].split(' ')

@@ -19,10 +19,8 @@ import {
 } from './process-tree.ts'
 import { holdTree } from './windows-tree.ts'
 
-/**
- * Once a program has exited, its output is complete after this time without new data. The pipes can stay
- * open, because a daemon that the program left behind holds them.
- */
+/** Once a program has exited, its output is complete after this time without new data. The pipes can stay open, because
+ * a daemon that the program left behind holds them. */
 const QUIET_AFTER_EXIT_MS = 500
 /** Maximum output of a program. Node cannot join more than 512 MiB into one string. */
 const MAX_OUTPUT_BYTES = 256 * 1024 * 1024
@@ -58,20 +56,14 @@ export interface LiveProcess {
   /** Emits strings. A character that is split between two chunks stays whole. */
   stdout: Readable
   stderr: Readable
-  /**
-   * Resolves when the program has exited and its output has arrived. Rejects if the program could not be
-   * started; that rejection need not be handled.
-   */
+  /** Resolves when the program has exited and its output has arrived. Rejects if the program could not be started; that
+   * rejection need not be handled. */
   exited: Promise<Exit>
-  /**
-   * Records the commands that an agent is running now, because children cannot be found once their parent has
-   * exited. Resolves to `true` if there may be more to record later.
-   */
+  /** Records the commands that an agent is running now, because children cannot be found once their parent has exited.
+   * Resolves to `true` if there may be more to record later. */
   note(): Promise<boolean>
-  /**
-   * Asks the program and its process group to exit, kills what is left after a few seconds, and resolves when
-   * all have exited. Commands that an agent is still running are ended first, in the same way.
-   */
+  /** Asks the program and its process group to exit, kills what is left after a few seconds, and resolves when all have
+   * exited. Commands that an agent is still running are ended first, in the same way. */
   end(how?: EndOptions): Promise<void>
   /** Kills the program, its process group and the recorded commands at once. */
   kill(): void
@@ -94,8 +86,7 @@ export function launch(command: string, args: readonly string[], options: StartO
     child = spawn(windows ? programPath(command, env) : command, args, {
       cwd: options.cwd,
       env,
-      // A separate process group can be ended as a whole. Without a terminal, no child process can prompt for
-      // input.
+      // A separate process group can be ended as a whole. Without a terminal, no child process can prompt for input.
       detached: !windows,
       windowsHide: true,
       stdio: 'pipe',
@@ -397,10 +388,8 @@ export async function outputOf(
   }
 }
 
-/**
- * Returns a function that splits output into lines and reports each changed line once. A carriage return also
- * ends a line.
- */
+/** Returns a function that splits output into lines and reports each changed line once. A carriage return also ends a
+ * line. */
 function progressReader(report: (line: string) => void): (chunk: Buffer) => void {
   const decoder = new StringDecoder('utf8')
   let rest = ''

@@ -8,10 +8,8 @@ import type {
   WorkspaceValidationRequest,
 } from '@quillmere/domain/workspace-records'
 
-/**
- * Summaries of requests and results for the log: identifiers, flags, counts and lengths instead of content.
- * Only the beginning of a prompt is included.
- */
+/** Summaries of requests and results for the log: identifiers, flags, counts and lengths instead of content. Only the
+ * beginning of a prompt is included. */
 
 const holdsText = (text: string | undefined) => Boolean(text?.trim())
 

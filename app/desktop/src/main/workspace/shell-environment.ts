@@ -1,8 +1,6 @@
-/**
- * Reads the environment that the user's terminal has. An application started by its icon gets only the bare
- * environment of the desktop: the user's shell sets keys, addresses, proxies and the paths to programs such
- * as those of nvm or cargo. Some values are secret, so none may be logged, not even with an error.
- */
+/** Reads the environment that the user's terminal has. An application started by its icon gets only the bare
+ * environment of the desktop: the user's shell sets keys, addresses, proxies and the paths to programs such as those
+ * of nvm or cargo. Some values are secret, so none may be logged, not even with an error. */
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { basename, delimiter, join } from 'node:path'
@@ -41,11 +39,8 @@ export const shellEnvironment = (): Environment => environment ?? process.env
 const maxWaitMs = 60_000
 const minWaitMs = 1000
 
-/**
- * Waits until the user's login shell has printed its environment. A profile may take long, so the wait lasts
- * up to a minute from the first call, and a second for later calls. The environment is used whenever it
- * arrives.
- */
+/** Waits until the user's login shell has printed its environment. A profile may take long, so the wait lasts up to a
+ * minute from the first call, and a second for later calls. The environment is used whenever it arrives. */
 export async function shellEnvironmentReady(stopped?: AbortSignal): Promise<void> {
   asked ??= { since: Date.now(), answer: askLoginShell() }
   const limitMs = Math.max(asked.since + maxWaitMs - Date.now(), minWaitMs)
@@ -56,10 +51,8 @@ export async function shellEnvironmentReady(stopped?: AbortSignal): Promise<void
   known.abort()
 }
 
-/**
- * Variables that keep a profile from starting its terminal multiplexer. `ownVariables` also lists those that
- * belong to a single shell.
- */
+/** Variables that keep a profile from starting its terminal multiplexer. `ownVariables` also lists those that belong to
+ * a single shell. */
 export const insideMultiplexer = { TMUX: 'none', ZELLIJ: '0' }
 export const ownVariables = [
   '_',
@@ -89,20 +82,16 @@ export async function askLoginShell(): Promise<void> {
   for (const name of [...networkVariables, 'SSH_AUTH_SOCK']) if (found[name]) process.env[name] = found[name]
 }
 
-/**
- * Returns the value of `LANG` for a macOS locale. Terminals set this variable. Without it, Ruby and other
- * programs read files as ASCII.
- */
+/** Returns the value of `LANG` for a macOS locale. Terminals set this variable. Without it, Ruby and other programs
+ * read files as ASCII. */
 export function unixLocale(macLocale: string, folder = '/usr/share/locale'): string {
   // Many Macs use English in another country, such as "en_DE", which no program knows.
   const name = `${macLocale.trim().replace(/-[a-z]+|@.*/gi, '')}.UTF-8`
   return existsSync(join(folder, name)) ? name : 'en_US.UTF-8'
 }
 
-/**
- * Resolves to `undefined` if the shell exits without printing its environment. After printing it, the shell
- * may keep running or exit with any code.
- */
+/** Resolves to `undefined` if the shell exits without printing its environment. After printing it, the shell may keep
+ * running or exit with any code. */
 async function environmentOf(shell: string, env: Environment): Promise<Environment | undefined> {
   const question = environmentQuestion()
   // Pass the input through a pipe: fish does not read from the sockets that Node creates.
@@ -128,16 +117,14 @@ async function environmentOf(shell: string, env: Environment): Promise<Environme
 
 const loginOptions = (shell: string) => (/^t?csh$/.test(basename(shell)) ? '-ic' : '-ilc')
 
-/**
- * Returns what is needed to read the environment that a login shell sets. Run the shell with `command`, and
- * with `input` as its standard input. Pass its output to `read` until that returns the variables, including
- * the umask as "file mode".
- */
+/** Returns what is needed to read the environment that a login shell sets. Run the shell with `command`, and with
+ * `input` as its standard input. Pass its output to `read` until that returns the variables, including the umask as
+ * "file mode". */
 export function environmentQuestion() {
   const mark = randomUUID()
   let printed = ''
-  // Values contain line breaks, and the profile may print text before and after them. All shells accept this
-  // command; they have little more syntax in common.
+  // Values contain line breaks, and the profile may print text before and after them. All shells accept this command;
+  // they have little more syntax in common.
   const command = `/usr/bin/awk 'BEGIN { printf "${mark}"; "umask" | getline mask; printf "file mode=%s%c", mask, 0; for (name in ENVIRON) printf "%s=%s%c", name, ENVIRON[name], 0; printf "${mark}" }'`
   const again = `/bin/sh -c '${startReplacement}' ${shellQuoteForRemoteCommand(command)} "$ZSH_VERSION" "$FISH_VERSION" "$BASH_VERSION"`
   return {
@@ -152,12 +139,10 @@ export function environmentQuestion() {
   }
 }
 
-/**
- * Runs the command again in the shell that replaced the login shell, as `exec zsh -l` in a login file does.
- * The new shell ignores the command and reads its standard input. Only an interactive shell reads all of the
- * user's settings. The shell may be missing in the search path, such as `~/local/bin/zsh`, so it is found
- * through /proc where the system has that.
- */
+/** Runs the command again in the shell that replaced the login shell, as `exec zsh -l` in a login file does. The new
+ * shell ignores the command and reads its standard input. Only an interactive shell reads all of the user's settings.
+ * The shell may be missing in the search path, such as `~/local/bin/zsh`, so it is found through /proc where the system
+ * has that. */
 const startReplacement =
   // biome-ignore lint/suspicious/noTemplateCurlyInString: for the shell
   'own=/proc/$PPID/exe; [ -x "$own" ] || own=; [ "$1" ] && exec "${own:-zsh}" -ic "$0"; [ "$2" ] && exec "${own:-fish}" -ic "$0"; [ "$3" ] && exec "${own:-bash}" -ic "$0"; eval "$0"'

@@ -7,10 +7,8 @@ const LOOKUP_MS = 2000
 
 /** Looks up the user's credentials on this machine. */
 export interface CredentialLookups {
-  /**
-   * Returns a variable of the login session. A macOS application started from the Dock does not inherit these
-   * variables.
-   */
+  /** Returns a variable of the login session. A macOS application started from the Dock does not inherit these
+   * variables. */
   session(name: string): Promise<string>
   defaultKerberosCache(): Promise<string>
   /** Copies an in-memory cache into a file and returns the name of the copy. */
@@ -46,10 +44,8 @@ async function copyCache(cache: string, directory: string): Promise<string> {
   return `FILE:${file}`
 }
 
-/**
- * Adds the SSH agent's socket and the Kerberos credentials to an environment, in place. If a directory is
- * given, an in-memory credential cache is copied there for programs that cannot access it.
- */
+/** Adds the SSH agent's socket and the Kerberos credentials to an environment, in place. If a directory is given, an
+ * in-memory credential cache is copied there for programs that cannot access it. */
 export async function withWorkspaceSshAuthEnv(
   env: NodeJS.ProcessEnv,
   options: { kerberosCredentialCacheDirectory?: string } = {},

@@ -15,8 +15,8 @@ afterEach(() => {
 })
 
 test('a command that ends its own shell leaves no other processes to end', async () => {
-  // The watcher outlives that shell. The processes are only listed, because a fault would end all processes
-  // of this machine.
+  // The watcher outlives that shell. The processes are only listed, because a fault would end all processes of this
+  // machine.
   const orphaned = "watcher=$(sh -c 'sleep 9 >/dev/null & echo $!')"
   expect((await run('sh', ['-c', `${orphaned}\n${listOtherGroups}\nkill $watcher`])).stdout).toBe('')
 })

@@ -15,22 +15,16 @@ export const SSH_FAILED = -1
 
 /** Maximum time to wait for a response from a host, in seconds. */
 export const hostTimeouts = {
-  /**
-   * From connecting until the login shell responds. Also covers what keep-alives cannot detect: a host that
-   * never sends its SSH greeting, and one whose home folders are unavailable.
-   */
+  /** From connecting until the login shell responds. Also covers what keep-alives cannot detect: a host that never
+   * sends its SSH greeting, and one whose home folders are unavailable. */
   first: 120,
-  /**
-   * On a connection that has worked before, in addition to the time that the login files take. After that the
-   * connection counts as dead.
-   */
+  /** On a connection that has worked before, in addition to the time that the login files take. After that the
+   * connection counts as dead. */
   later: 10,
   /** A shell that was silent for longer is checked before it gets a script. */
   unasked: 2,
-  /**
-   * Before a script starts without the environment of the user's terminal on the host. The environment is
-   * used whenever it arrives.
-   */
+  /** Before a script starts without the environment of the user's terminal on the host. The environment is used
+   * whenever it arrives. */
   shellEnvironment: 10,
 }
 
@@ -52,20 +46,18 @@ const sshArgs = [
   ...['-o', 'BatchMode=yes', '-o', 'NumberOfPasswordPrompts=0'],
   // Detect a dead network after half a minute. A shorter interruption does not abort a clone.
   ...['-o', 'ServerAliveInterval=5', '-o', 'ServerAliveCountMax=6'],
-  // Run a shared connection in a separate process, even if the user's settings share it. Otherwise the first
-  // command could not exit before all others, and stopping it would end them.
+  // Run a shared connection in a separate process, even if the user's settings share it. Otherwise the first command
+  // could not exit before all others, and stopping it would end them.
   ...['-o', 'ControlPersist=60'],
-  // Override what users set for their terminal. Each of these settings would close the channel for scripts
-  // and their output, or print into it.
+  // Override what users set for their terminal. Each of these settings would close the channel for scripts and their
+  // output, or print into it.
   ...['-o', 'RequestTTY=no', '-o', 'RemoteCommand=none', '-o', 'PermitLocalCommand=no'],
   // Forwarded ports may already be in use by the user's terminal.
   ...['-o', 'ExitOnForwardFailure=no'],
 ]
 
-/**
- * Returns the path of a new socket for sharing a connection. The system allows about 100 bytes, of which
- * `ssh` needs 17 for itself.
- */
+/** Returns the path of a new socket for sharing a connection. The system allows about 100 bytes, of which `ssh` needs
+ * 17 for itself. */
 function freshSocketPath(): string | undefined {
   const folder = privateTemporaryFolder('ssh', 60)
   return folder && join(folder, randomUUID().slice(0, 8))
@@ -78,16 +70,11 @@ const settingsFor = (target: string, env: NodeJS.ProcessEnv): Promise<string> =>
     () => '',
   )
 
-/**
- * Hosts whose connection stopped responding. Their next connection ignores the one that the user's settings
- * share.
- */
+/** Hosts whose connection stopped responding. Their next connection ignores the one that the user's settings share. */
 const unresponsiveHosts = new Set<string>()
 
-/**
- * Returns the options for sharing a connection. The user's own settings take precedence. Windows cannot share
- * connections.
- */
+/** Returns the options for sharing a connection. The user's own settings take precedence. Windows cannot share
+ * connections. */
 function sharingArgs(target: string, settings: string): string[] {
   const wasUnresponsive = unresponsiveHosts.delete(target)
   if (process.platform === 'win32' || (/^controlpath /m.test(settings) && !wasUnresponsive)) return []
@@ -95,10 +82,8 @@ function sharingArgs(target: string, settings: string): string[] {
   return path ? ['-o', 'ControlMaster=auto', '-o', `ControlPath=${path}`] : []
 }
 
-/**
- * Splits a stream into parts, each of which ends with the mark, a number and a NUL character. The returned
- * function sends the next part to a listener and resolves to its number.
- */
+/** Splits a stream into parts, each of which ends with the mark, a number and a NUL character. The returned function
+ * sends the next part to a listener and resolves to its number. */
 function inParts(stream: Readable, mark: string) {
   let onData = (_: Buffer) => {}
   let end = (_: number) => {}
@@ -127,11 +112,8 @@ function cutMark(data: Buffer, mark: string): number {
   return start >= 0 && mark.startsWith(data.toString('latin1', start)) ? start : data.length
 }
 
-/**
- * Prints the processes below the watcher's parent that have left its process group, as `timeout` does. Prints
- * none if that parent has exited, as after `kill 0`: the watcher is then a child of the first process, like
- * everything else.
- */
+/** Prints the processes below the watcher's parent that have left its process group, as `timeout` does. Prints none if
+ * that parent has exited, as after `kill 0`: the watcher is then a child of the first process, like everything else. */
 export const listOtherGroups = `ps -A -o pid= -o ppid= -o pgid= | awk -v watcher="$watcher" '
 { parent[$1] = $2; group[$1] = $3 }
 END {
@@ -143,10 +125,8 @@ END {
   }
 }'`
 
-/**
- * Prints those of `$others` that are older than three seconds. A younger process may have got the id of one
- * that has exited.
- */
+/** Prints those of `$others` that are older than three seconds. A younger process may have got the id of one that has
+ * exited. */
 const listRemaining = `ps -A -o pid= -o etime= | awk -v others=" $others" '
 index(others, " " $1 " ") && $2 !~ /^0*:0[0-2]$/ { print $1 }'`
 
@@ -165,11 +145,9 @@ kill -s TERM $others 0
 sleep 3
 kill -s KILL $([ "$others" ] && ${listRemaining}) 0`
 
-/**
- * Wraps a script so that it can be ended, because hosts let a command continue when its connection closes.
- * While the script runs, a watcher reads the shell's input: the next line ends the script. The watcher must
- * have exited before the next script arrives, or it would read a part of that script.
- */
+/** Wraps a script so that it can be ended, because hosts let a command continue when its connection closes. While the
+ * script runs, a watcher reads the shell's input: the next line ends the script. The watcher must have exited before
+ * the next script arrives, or it would read a part of that script. */
 const endableScript = (script: string, ending: Ending) => `(
 exec 3<&0 </dev/null
 (${watcher(ending)}) <&3 3<&- >/dev/null 2>&1 &
@@ -209,10 +187,8 @@ class Shell {
     this.#ssh.exited.then(close, close)
   }
 
-  /**
-   * Resolves when the shell reads its input. Login files that ask a question read some lines as answers, so
-   * the request is repeated until the shell responds. The shell responds only once.
-   */
+  /** Resolves when the shell reads its input. Login files that ask a question read some lines as answers, so the
+   * request is repeated until the shell responds. The shell responds only once. */
   ask(output: OutputListener): Promise<number> {
     const number = ++this.#asked
     // A login file may have replaced `sh` with zsh.
@@ -226,16 +202,13 @@ class Shell {
 
   /** Resolves to the script's exit code. */
   run(script: string, output: OutputListener, ending: Ending): Promise<number> {
-    // The braces make the shell read the whole script first. Otherwise the script would get its own unread
-    // lines as input.
+    // The braces make the shell read the whole script first. Otherwise the script would get its own unread lines as
+    // input.
     this.#ssh.stdin.write(`{\n${endableScript(script, ending)}\n${this.#endPart}\n}\n`)
     return this.#answer(output)
   }
 
-  /**
-   * Resolves to the exit code of a part, or to `SSH_FAILED` if the shell exited first, whatever its own exit
-   * code.
-   */
+  /** Resolves to the exit code of a part, or to `SSH_FAILED` if the shell exited first, whatever its own exit code. */
   async #answer(output: OutputListener): Promise<number> {
     const answered = Promise.all([this.#stdout(output.stdout), this.#stderr(output.stderr)])
     const ended = this.#ssh.exited.then(() => [SSH_FAILED])
@@ -282,10 +255,7 @@ interface Connection {
   first?: Promise<Shell>
   /** Seconds that the login files took for the first shell. `undefined` until the connection has worked. */
   loginSeconds?: number
-  /**
-   * Environment of the user's terminal on the host, read once. `until` is the time until which scripts wait
-   * for it.
-   */
+  /** Environment of the user's terminal on the host, read once. `until` is the time until which scripts wait for it. */
   shellEnvironment?: { until: number; settings: Promise<HostShellEnvironment>; shell?: Shell }
 }
 
@@ -317,9 +287,7 @@ const hasWorked = ({ loginSeconds }: Connection) => loginSeconds !== undefined
 
 const isCurrent = (connection: Connection) => connections.get(connection.target) === connection
 
-/**
- * Makes the next command open a new connection. Running scripts continue on the old one, in case it recovers.
- */
+/** Makes the next command open a new connection. Running scripts continue on the old one, in case it recovers. */
 function forget(connection: Connection): void {
   if (isCurrent(connection)) connections.delete(connection.target)
   for (const shell of connection.idle.splice(0)) shell.end()
@@ -356,8 +324,8 @@ async function answer(connection: Connection, shell: Shell, seconds: number): Pr
 }
 
 async function openShell(connection: Connection): Promise<Shell> {
-  // The first shell connects, and the others then share its connection. They wait for three seconds at most,
-  // in case the host has problems.
+  // The first shell connects, and the others then share its connection. They wait for three seconds at most, in case
+  // the host has problems.
   if (connection.first && !hasWorked(connection))
     await Promise.race([connection.first, pause(3000, undefined, { ref: false })])
   const open = async () => {
@@ -445,10 +413,8 @@ function markShellIdle(connection: Connection, shell: Shell): void {
   setTimeout(endUnused, IDLE_MS).unref()
 }
 
-/**
- * Rejects unless the host responds now or has just responded. If the user's SSH settings for the host have
- * changed, a new connection is opened with the new settings.
- */
+/** Rejects unless the host responds now or has just responded. If the user's SSH settings for the host have changed, a
+ * new connection is opened with the new settings. */
 export async function reachHost(target: string): Promise<void> {
   const known = connections.get(target)
   if (known) {
@@ -464,10 +430,8 @@ const noEnvironment: HostShellEnvironment = { common: '', own: '' }
 /** Hosts whose login files did not finish the last time. */
 const hostsWithoutAnswer = new Set<string>()
 
-/**
- * Returns shell code that sets the environment of the user's terminal on the host. Login files may take long.
- * Files that never finish delay scripts only for a limited time, and only once.
- */
+/** Returns shell code that sets the environment of the user's terminal on the host. Login files may take long. Files
+ * that never finish delay scripts only for a limited time, and only once. */
 function shellEnvironmentOf(connection: Connection): Promise<HostShellEnvironment> {
   const patience = hostsWithoutAnswer.has(connection.target) ? 0 : hostTimeouts.shellEnvironment * 1000
   connection.shellEnvironment ??= { until: Date.now() + patience, settings: askHostShell(connection) }
@@ -492,12 +456,10 @@ async function askHostShell(connection: Connection): Promise<HostShellEnvironmen
   return settings ?? noEnvironment
 }
 
-/**
- * Runs a script on a host like a local program. Login files can take a second, so shells stay open for the
- * next script, and spare ones are opened in advance. Callers can therefore make any number of requests, each
- * of which costs one round trip. Concurrent requests get a shell each. An attached script ends with the
- * connection. Its shell is not reused, since processes that the script leaves behind may still print.
- */
+/** Runs a script on a host like a local program. Login files can take a second, so shells stay open for the next
+ * script, and spare ones are opened in advance. Callers can therefore make any number of requests, each of which costs
+ * one round trip. Concurrent requests get a shell each. An attached script ends with the connection. Its shell is not
+ * reused, since processes that the script leaves behind may still print. */
 export function startOnHost(target: string, script: string, output: OutputListener, isAttached = false) {
   let shell: Shell | undefined
   let ended = false
@@ -518,9 +480,8 @@ export function startOnHost(target: string, script: string, output: OutputListen
     const code = await shell.run(settings + script, output, { isAttached, withOtherGroups: isAttached })
     const isUnsure = code === SSH_FAILED
     if (isUnsure) output.stderr(Buffer.from(lostConnection))
-    // Open a new connection after a missing program: the user will install it, and new login files may change
-    // the search path. Agents often try programs that do not exist, so for them only older connections are
-    // replaced.
+    // Open a new connection after a missing program: the user will install it, and new login files may change the
+    // search path. Agents often try programs that do not exist, so for them only older connections are replaced.
     if (code === 127 && !(isAttached && Date.now() - connection.since < MIN_RENEWAL_MS)) forget(connection)
     if (isAttached) shell.end()
     else releaseShell(connection, shell)

@@ -11,10 +11,8 @@ import {
 import { shellQuoteForRemoteCommand } from './shell-quote.ts'
 import { reachHost, SSH_FAILED, startOnHost, unresponsiveHostError } from './ssh-shells.ts'
 
-/**
- * True if the connection failed before the result of a remote command arrived. Whether the command did
- * anything is then unknown.
- */
+/** True if the connection failed before the result of a remote command arrived. Whether the command did anything is
+ * then unknown. */
 export const isUnreachable = (error: unknown): boolean =>
   error instanceof CommandError && error.code === SSH_FAILED
 
@@ -81,11 +79,9 @@ export function startAttachedCommand(
   return startOnHost(target, script, output, true)
 }
 
-/**
- * Runs a command line in bash, since agents write for bash and a host's `sh` is often another shell. The
- * settings of the login files are already known, and some of these files start another shell or print text.
- * bash would read `.bashrc` over SSH, but not at the second shell level.
- */
+/** Runs a command line in bash, since agents write for bash and a host's `sh` is often another shell. The settings of
+ * the login files are already known, and some of these files start another shell or print text. bash would read
+ * `.bashrc` over SSH, but not at the second shell level. */
 const userShell = '{ export SHLVL=1; exec "$(command -v bash || command -v sh)" -c "$1"; }'
 
 /** Returns advice for the user about a failed connection, or the message of the remote command. */

@@ -20,9 +20,7 @@ const MAX_SOCKET_PATH = 100
 const NOT_REACHED = 255
 
 export interface RemoteExecBridge {
-  /**
-   * Folder of the command. Agents must not have write access, since others run the command with more rights.
-   */
+  /** Folder of the command. Agents must not have write access, since others run the command with more rights. */
   binDir: string
   clientPath: string
   /** Shell file that adds the command to the search path, for agents whose shells reset that path. */
@@ -32,10 +30,8 @@ export interface RemoteExecBridge {
   socketPath: string
   target: string
   token: string
-  /**
-   * Accepts no new commands. Running commands end by themselves or when their callers exit. Resolves once all
-   * those have ended whose callers have exited.
-   */
+  /** Accepts no new commands. Running commands end by themselves or when their callers exit. Resolves once all those
+   * have ended whose callers have exited. */
   dispose(): Promise<void>
 }
 
@@ -51,10 +47,7 @@ interface BridgeContext {
 const log = (level: 'debug' | 'info' | 'warn', event: string, details: object) =>
   logMainEvent(level, 'codex.remote_exec', event, details)
 
-/**
- * Lets a local agent run commands on the host of its SSH workspace. Resolves to `undefined` for a local
- * workspace.
- */
+/** Lets a local agent run commands on the host of its SSH workspace. Resolves to `undefined` for a local workspace. */
 export async function createRemoteExecBridge(input: {
   location: WorkspaceLocation
   binDir: string
@@ -145,10 +138,8 @@ function answer(socket: Socket, code: number, error = ''): void {
   socket.end(writePart('code', Buffer.from(`${code}`)))
 }
 
-/**
- * Runs the command of a request. The command line and the output may contain secrets of any form, so neither
- * is logged.
- */
+/** Runs the command of a request. The command line and the output may contain secrets of any form, so neither is
+ * logged. */
 async function runRemoteExecRequest(line: string, socket: Socket, context: BridgeContext): Promise<void> {
   const { token, cwd, command, input }: RemoteExecRequest = JSON.parse(line)
   if (token !== context.token) return answer(socket, 1, 'Invalid remote exec token.')
@@ -156,8 +147,7 @@ async function runRemoteExecRequest(line: string, socket: Socket, context: Bridg
   const wanted = { cwd: cwd || context.remoteCwd, command, input }
   const details = { ...context.details, cwd: wanted.cwd }
   log('debug', 'command_started', details)
-  // Pause the command while its caller reads more slowly than the host writes, such as a program that
-  // compresses.
+  // Pause the command while its caller reads more slowly than the host writes, such as a program that compresses.
   const forward = (kind: 'stdout' | 'stderr') => (chunk: Buffer) => {
     if (chunk.length > 0 && socket.writable && !socket.write(writePart(kind, chunk))) running.pause()
   }

@@ -11,10 +11,8 @@ export interface RemoteExecRequest {
   input: string
 }
 
-/**
- * A part of the response: output as it arrives, and the exit code at the end. A header with kind and length
- * precedes each part.
- */
+/** A part of the response: output as it arrives, and the exit code at the end. A header with kind and length precedes
+ * each part. */
 interface Part {
   kind: (typeof kinds)[number]
   content: Buffer

@@ -11,10 +11,8 @@ const gitFolders = ({ checkout, worktree }: Repository) =>
     existsSync(join(path, '.git')),
   )
 
-/**
- * Returns the ids of all objects that can be reached from the refs and heads of the repositories: commits
- * with their messages, and files. Reflogs are ignored.
- */
+/** Returns the ids of all objects that can be reached from the refs and heads of the repositories: commits with their
+ * messages, and files. Reflogs are ignored. */
 const reachable = (repository: Repository) =>
   new Set(
     gitFolders(repository).flatMap((path) =>
@@ -54,10 +52,8 @@ export const everything = (repository: Repository) => ({
   index: staged(repository),
 })
 
-/**
- * Returns what has been lost since `before`: contents that are neither in a commit nor at their old path.
- * Paths in `listed` were meant to be deleted.
- */
+/** Returns what has been lost since `before`: contents that are neither in a commit nor at their old path. Paths in
+ * `listed` were meant to be deleted. */
 export function lostSince(
   before: ReturnType<typeof everything>,
   repository: Repository,

@@ -9,10 +9,8 @@ const sshd = ['/usr/sbin/sshd', '/usr/bin/sshd'].find(existsSync)
 /** True if no SSH server is installed, for `test.skipIf`. */
 export const sshMissing = !sshd
 
-/**
- * Creates keys and settings for the SSH client. `ssh` reads the account's own settings whatever HOME says, so
- * a script earlier in the search path starts it with the test's settings.
- */
+/** Creates keys and settings for the SSH client. `ssh` reads the account's own settings whatever HOME says, so a script
+ * earlier in the search path starts it with the test's settings. */
 function prepareClient(folder: string, config: string): void {
   if (existsSync(config)) return
   const bin = join(folder, 'bin')
@@ -35,10 +33,7 @@ const freePort = () =>
     })
   })
 
-/**
- * Starts the server and returns it with its port. Retries if another program has taken the free port
- * meanwhile.
- */
+/** Starts the server and returns it with its port. Retries if another program has taken the free port meanwhile. */
 async function serve(config: string): Promise<{ server: ChildProcess; port: number }> {
   for (;;) {
     const port = await freePort()
@@ -57,10 +52,8 @@ async function serve(config: string): Promise<{ server: ChildProcess; port: numb
   }
 }
 
-/**
- * Starts a proxy that delays all data to and from a port, like a distant host. The proxy runs in this
- * process, so do not block it while a program uses the connection.
- */
+/** Starts a proxy that delays all data to and from a port, like a distant host. The proxy runs in this process, so do
+ * not block it while a program uses the connection. */
 async function longWay(port: number, delayMs: number) {
   let connections = 0
   const nearEnds = new Set<Socket>()
