@@ -3,7 +3,7 @@ import { delimiter, join } from 'node:path'
 import { appResourcesPath } from '../shell/home.ts'
 import { withWorkspaceSshAuthEnv } from './ssh-auth-env.ts'
 
-/** Where Git, SSH and their helpers lie that a desktop application does not find by itself. */
+/** Folders of Git, SSH and their helpers that are missing in the search path of a desktop application. */
 const workspaceToolPaths: readonly string[] =
   process.platform === 'win32'
     ? ['cmd', 'bin', 'usr/bin', 'mingw64/bin']
@@ -17,16 +17,16 @@ const pathParts = (value: string) =>
     .map((part) => part.trim())
     .filter(Boolean)
 
-/** A search path with the tool folders behind what it holds. */
+/** Returns a search path with the tool folders appended. */
 const withWorkspaceToolPaths = (value: string): string =>
   [...new Set([...pathParts(value), ...workspaceToolPaths])].join(delimiter)
 
-/** A search path that begins with one folder. */
+/** Returns a search path that begins with the given folder. */
 export const prependPath = (value: string, folder: string): string =>
   [folder, ...value.split(delimiter).filter((part) => part && part !== folder)].join(delimiter)
 
-/** Changes the search path under the one name that it has: Windows writes "Path", and of two spellings a child
- * would get either. */
+/** Changes the search path and leaves it under one name. Windows writes "Path", and with two spellings a child process
+ * would get either of them. */
 export function changeSearchPath(env: NodeJS.ProcessEnv, change: (value: string) => string): void {
   const spellings = Object.keys(env).filter((name) => name.toUpperCase() === 'PATH')
   const name = spellings.includes('PATH') ? 'PATH' : (spellings[0] ?? 'PATH')
@@ -35,15 +35,16 @@ export function changeSearchPath(env: NodeJS.ProcessEnv, change: (value: string)
   env[name] = value
 }
 
-/** Git for Windows stops at 260 characters unless it is told otherwise, and worktrees lie deep. This is how `git -c`
- * hands its settings on; the variables that are meant for it are called keys, and agents hide keys from commands. */
+/** Allows paths of more than 260 characters in Git for Windows, since worktrees have long paths. `git -c` uses the same
+ * variable to pass its settings on. The documented variables have "KEY" in their names, and agents hide such variables
+ * from commands. */
 export function allowLongPaths(env: NodeJS.ProcessEnv): void {
   if (process.platform !== 'win32') return
   const settings = [env.GIT_CONFIG_PARAMETERS, "'core.longpaths=true'"]
   env.GIT_CONFIG_PARAMETERS = settings.filter(Boolean).join(' ')
 }
 
-/** What `git rev-parse --local-env-vars` lists: each would send Git to another repository than it is told. */
+/** Variables listed by `git rev-parse --local-env-vars`. Each would make Git use a different repository. */
 const repositoryVariables = [
   'GIT_ALTERNATE_OBJECT_DIRECTORIES',
   'GIT_COMMON_DIR',
@@ -62,8 +63,8 @@ const repositoryVariables = [
   'GIT_WORK_TREE',
 ]
 
-/** For Git on this machine, which reaches remotes with what the application itself has. It has to speak English: what
- * it says of locks and missing programs is read. */
+/** Returns the environment for Git on this machine. Git reaches remotes with the application's own settings and
+ * credentials. Its messages must be English, because those about locks and missing programs are parsed. */
 export function workspaceProcessEnv(): NodeJS.ProcessEnv {
   const env: NodeJS.ProcessEnv = { ...process.env, GIT_TERMINAL_PROMPT: '0', LANGUAGE: 'en' }
   for (const name of repositoryVariables) delete env[name]
@@ -72,6 +73,6 @@ export function workspaceProcessEnv(): NodeJS.ProcessEnv {
   return env
 }
 
-/** For everything else, `ssh` above all: with the SSH agent and the Kerberos credentials. */
+/** Returns the environment for all other programs, above all `ssh`. Adds the SSH agent and the Kerberos credentials. */
 export const workspaceExecutorProcessEnv = (): Promise<NodeJS.ProcessEnv> =>
   withWorkspaceSshAuthEnv(workspaceProcessEnv())

@@ -1,4 +1,4 @@
-/** The whole part of a number, held between two limits; the fallback for what is no finite number. */
+/** Truncates a number and clamps it to the limits. Returns the fallback for a missing or non-finite number. */
 export const clampInteger = (
   value: number | undefined,
   fallback: number,

@@ -11,34 +11,34 @@ interface ExecOptions extends FollowOptions {
 
 interface MissingFiles {
   folders?: string[]
-  /** A file is left out when it is there, or when one of `unless` is. */
+  /** A file is skipped if it exists, or if any of the paths in `unless` exists. */
   files: { path: string; contents: string; unless?: string[] }[]
 }
 
-/** Runs commands and touches files in one place, on this machine or on an SSH host. Each call to a host costs one way
- * there and back, up to a quarter of a second. Calls that are made side by side share it: ask together whatever does not
- * depend on another answer. */
+/** Runs commands and accesses files on this machine or on an SSH host. Each call to a host costs one round trip of up
+ * to a quarter of a second. Concurrent calls share it, so run calls in parallel unless one needs the result of
+ * another. */
 export interface WorkspaceExecutor {
   location: WorkspaceLocation
   exec(options: ExecOptions): Promise<CommandOutput>
-  /** Fails when nobody can tell. */
+  /** Rejects if the path could not be checked. */
   isThere(path: string): Promise<boolean>
   mkdir(path: string): Promise<void>
-  /** Fails for a link, which others may have laid to a device that never ends. */
+  /** Rejects for a symbolic link: somebody else may have pointed it at a device that can be read forever. */
   readTextFile(path: string): Promise<string>
-  /** Replaces the file. */
+  /** Creates the file or replaces its contents. */
   writeTextFile(path: string, contents: string): Promise<void>
-  /** Makes folders and files below `root` where nothing is, and answers those it made. Makes nothing below a
-   * symbolic link. Paths are relative to `root`, with "/" between their parts. */
+  /** Creates the missing folders and files below `root` and returns the paths that were created. Creates nothing below
+   * a symbolic link. Paths are relative to `root`, with "/" as the separator. */
   createMissing(root: string, missing: MissingFiles): Promise<string[]>
-  /** Adds a line at the end of a file that has it nowhere. */
+  /** Appends a line unless the file already contains it. */
   addLine(path: string, line: string): Promise<void>
   listDirectories(path: string): Promise<DirectoryEntry[]>
-  /** Gives a file or folder another path, at which nothing may be. */
+  /** Renames a file or folder. Rejects if the new path exists. */
   move(from: string, to: string): Promise<void>
-  /** Gives a folder another path, at which nothing but an empty folder may be. */
+  /** Renames a folder. Rejects if the new path exists and is not an empty folder. */
   moveOverEmpty(from: string, to: string): Promise<void>
-  /** Removes a file or a folder with everything in it. */
+  /** Deletes a file, or a folder with all its contents. */
   remove(path: string): Promise<void>
 }
 

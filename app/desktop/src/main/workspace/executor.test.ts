@@ -41,7 +41,7 @@ describe.each(['local', 'ssh'] as const)('%s', (kind) => {
   test('files are read and written whole, and missing ones are told apart from unknown ones', async () => {
     const file = join(emptyFolder(), 'a.txt')
     expect(await here.isThere(file)).toBe(false)
-    // More than a command line takes.
+    // Longer than the maximum length of a command line.
     const text = `it's\n${'x'.repeat(200_000)}\n\n`
     await here.writeTextFile(file, text)
     expect((await here.readTextFile(file)) === text).toBe(true)

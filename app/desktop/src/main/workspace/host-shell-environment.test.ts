@@ -20,7 +20,8 @@ const find = (name: string) => {
 const usual = { ...hostTimeouts }
 afterAll(() => void Object.assign(hostTimeouts, usual))
 
-/** Login files that leave where nobody types, print, ask, and go on after that. */
+/** Login files that return early in a non-interactive shell, print text, ask a question, and keep running at the
+ * end. */
 const loginFiles: Record<string, { file: string; text: string; profile?: string }> = {
   bash: {
     file: '.bashrc',
@@ -47,7 +48,7 @@ end`,
   dash: {
     file: '.bashrc',
     text: '[[ $- != *i* ]] || export PATH="$HOME/own tools:/usr/bin:/bin" https_proxy=http://proxy:1',
-    // As with a shell that was installed without an administrator.
+    // Users without administrator rights start a shell that they have installed themselves like this.
     profile: 'PATH= exec /bin/bash\n',
   },
   busybox: {

@@ -1,5 +1,5 @@
-/** What the user's terminal on a host has. Many login files leave at once where nobody types, as Ubuntu's does, and
- * programs such as those of nvm stand at their end. */
+/** Reads the environment that the user's terminal has on an SSH host. Many login files, such as Ubuntu's, return at
+ * once in a non-interactive shell, before the lines at their end that add programs such as nvm's. */
 import { StringDecoder } from 'node:string_decoder'
 import type { OutputListener } from './process.ts'
 import {
@@ -10,18 +10,18 @@ import {
 } from './shell-environment.ts'
 import { shellQuoteForRemoteCommand } from './shell-quote.ts'
 
-/** Runs a script of its own on the host until that ends, or `end` is called. */
+/** Runs a script on the host, in a shell of its own, until the script exits or `end` is called. */
 type Run = (script: string, output: OutputListener) => { exited: Promise<unknown>; end(): unknown }
 
-/** Shell lines that set what the login files set. */
+/** Shell code that sets the same variables as the login files. */
 export interface HostShellEnvironment {
-  /** The search path and the network settings, for every command. */
+  /** Search path and network settings, for every command. */
   common: string
-  /** All other variables and the mask of new files, for commands of agents. Some are secret. */
+  /** All other variables and the umask, for commands of agents. Some values are secret. */
   own: string
 }
 
-/** Resolves to nothing where the login files never come to an answer. */
+/** Resolves to `undefined` if the login shell exits without printing its environment. */
 export async function hostShellEnvironment(run: Run): Promise<HostShellEnvironment | undefined> {
   const inside = Object.entries(insideMultiplexer).map(([name, value]) => `${name}=${value}`)
   return (await askHostShell(run, '')) ?? (await askHostShell(run, inside.join(' ')))
@@ -44,7 +44,7 @@ printf %s ${quoted(question.input)} | ${variables} "$SHELL" "$how" ${quoted(ques
         const found = question.read(text)
         if (!found) return
         resolve(settingsOf(found, inherited))
-        // It may go on after its answer.
+        // The shell may keep running after it has printed the environment.
         running.end()
       },
       stderr() {},
@@ -58,18 +58,18 @@ function settingsOf(found: NodeJS.ProcessEnv, inherited: NodeJS.ProcessEnv = {})
   const { PATH = '', SSH_AUTH_SOCK, ...others } = found
   const mask = others['file mode']
   const quoted = shellQuoteForRemoteCommand
-  // What a connection brings along, such as Kerberos credentials, is another one's.
+  // Skip inherited variables, such as Kerberos credentials: they belong to this connection only.
   const changed = Object.keys(others).filter((name) => others[name] !== inherited[name])
   const isNetwork = (name: string) => networkVariables.includes(name)
   const isOwn = (name: string) =>
     /^[a-z_]\w*$/i.test(name) && !name.startsWith('GIT_') && !ownVariables.includes(name) && !isNetwork(name)
-  // As a plain `export`, a variable that this shell holds fixed, such as UID, would end it.
+  // With a plain `export`, a read-only variable such as UID would end the shell.
   const set = (name: string) => `command export ${name}=${quoted(others[name]!)} 2>/dev/null\n`
   return {
     common: [
       `export PATH=${quoted(PATH)}":$PATH"`,
       ...changed.filter(isNetwork).map(set),
-      // An agent that came along with the connection goes with it, too.
+      // Prefer the SSH agent forwarded by the current connection. One forwarded by an earlier connection is gone.
       ...(SSH_AUTH_SOCK ? [`[ "$SSH_AUTH_SOCK" ] || export SSH_AUTH_SOCK=${quoted(SSH_AUTH_SOCK)}`] : []),
       '',
     ].join('\n'),

@@ -92,9 +92,9 @@ export const localExecutor: WorkspaceExecutor = {
   async moveOverEmpty(from, to) {
     const error = await retryTransient(() => rmdir(to)).catch((error) => error)
     if (!error || missing(error)) return retryTransient(() => rename(from, to))
-    // On Windows a folder stays while a terminal stands in it. It may have been filled meanwhile.
+    // On Windows a folder cannot be deleted while it is a terminal's working directory. Check that it is still empty.
     if (error.code !== 'EBUSY' || (await readdir(to)).length > 0) throw error
-    // Without its `.git` a folder counts as one that lacks files, if this is cut off.
+    // Move `.git` last. If this is interrupted, a folder without `.git` is treated as one with missing files.
     const names = (await readdir(from)).filter((name) => name !== '.git')
     for (const name of [...names, '.git'])
       await retryTransient(() => rename(join(from, name), join(to, name)))

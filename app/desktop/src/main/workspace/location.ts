@@ -16,22 +16,22 @@ export interface LocatedPath {
   path: string
 }
 
-/** Where a task's worktree lies; without a path when it has none. */
+/** Returns the location and path of a task's worktree. The path is empty if the task has no worktree. */
 export const worktreeOf = (binding: TaskWorkspaceBinding | null | undefined): LocatedPath => ({
   location: bindingLocation(binding),
   path: bindingWorktreePath(binding),
 })
 
-/** Joins by the rules of the place: POSIX on an SSH host, also from a Windows desktop. */
+/** Joins paths by the rules of the location: POSIX for an SSH host, even from a Windows desktop. */
 export const workspacePathJoin = (location: WorkspaceLocation, ...parts: string[]): string =>
   isSshWorkspace(location) ? posix.join(...parts) : resolve(...parts)
 
 export const dirnameForLocation = (location: WorkspaceLocation, path: string): string =>
   isSshWorkspace(location) ? posix.dirname(path) : dirname(resolve(path))
 
-/** Two paths of one place are the same when these texts are equal. Windows and Macs do not care about capitals, and
- * programs write drives and folders now this way, now that. A Mac also keeps an umlaut as two characters, and Git tells
- * it as one. */
+/** Returns the same text for all spellings of a path in one location. Windows and macOS ignore letter case, and
+ * programs differ in how they write drives and folders. macOS may also store an umlaut as two characters where Git
+ * prints one. */
 export function normalizeWorkspacePathForCompare(location: WorkspaceLocation, path: string): string {
   if (isSshWorkspace(location)) return posix.join(path, '.').normalize()
   const whole = resolve(path).normalize()
@@ -41,18 +41,18 @@ export function normalizeWorkspacePathForCompare(location: WorkspaceLocation, pa
 export const samePath = (location: WorkspaceLocation, left: string, right: string): boolean =>
   normalizeWorkspacePathForCompare(location, left) === normalizeWorkspacePathForCompare(location, right)
 
-/** Windows keeps these names for devices, in every folder and with any ending, and Git takes no such file there. Agents
- * leave "nul" behind when they write for another shell than Git's. */
+/** True for names that Windows reserves for devices, in every folder and with any extension. Git cannot add a file with
+ * such a name. Agents create "nul" by mistake when they write commands for a shell other than Git's. */
 export const isDeviceName = (location: WorkspaceLocation, path: string): boolean =>
   process.platform === 'win32' &&
   !isSshWorkspace(location) &&
   /(^|\/)(con|prn|aux|nul|com[1-9]|lpt[1-9]|conin\$|conout\$) *([.:/]|$)/i.test(path)
 
-/** As Git writes it into its own files, and looks for it there. */
+/** Returns a path in the form that Git writes to its own files and expects there. */
 export const pathForGit = (location: WorkspaceLocation, path: string): string =>
   isSshWorkspace(location) ? path : path.replaceAll(sep, '/')
 
-/** A path that Git printed, absolute or relative to the folder it was asked in. */
+/** Returns the absolute path for one that Git printed, which may be relative to the folder where Git ran. */
 export function normalizeResolvedWorkspacePath(
   location: WorkspaceLocation,
   basePath: string,
@@ -73,7 +73,7 @@ const folderTroubles: Record<string, string> = {
   EPERM: 'Operation not permitted',
 }
 
-/** Fails in the same words as an SSH host when the folder is missing or closed. */
+/** Rejects if the folder is missing or not writable, with the same messages as for an SSH host. */
 export async function localDirectoryWritable(path: string): Promise<void> {
   const inWords = (error: NodeJS.ErrnoException) => {
     const trouble = folderTroubles[error.code ?? '']
@@ -82,11 +82,11 @@ export async function localDirectoryWritable(path: string): Promise<void> {
   const entry = await stat(path).catch(inWords)
   if (!entry.isDirectory()) throw new Error('Selected path is not a directory.')
   await access(path, constants.W_OK).catch(inWords)
-  // macOS may hide what is in it, and Git then finds no repository there.
+  // macOS may hide the contents of the folder, and Git then finds no repository there.
   await opendir(path).then((folder) => folder.close(), inWords)
 }
 
-/** What a local folder that stands in for a remote one says about itself. */
+/** Returns the README for a local folder that stands in for a workspace on an SSH host. */
 export function remoteProxyReadme(location: WorkspaceLocation, projectName?: string): string {
   const normal = normalizeWorkspaceLocation(location)
   return [

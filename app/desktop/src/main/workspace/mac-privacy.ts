@@ -1,5 +1,5 @@
-/** Names the setting of macOS that may be the reason of a failure, in the line that tells of it: the system refuses both
- * without a question. */
+/** Adds the name of the macOS privacy setting that may have caused a failure to the line with the error. macOS denies
+ * access to files and to the local network without asking the user. */
 export function namePrivacySetting(text: string): string {
   if (process.platform !== 'darwin') return text
   const isOfHost = /^ssh \S+ git /.test(text)

@@ -1,9 +1,9 @@
-// What ends with a program: on macOS and Linux process groups, on Windows what `windows-tree.ts` finds.
+// Ends a program with the processes it started: by process group on macOS and Linux, by `windows-tree.ts` on Windows.
 import { execFile } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
 import { promisify } from 'node:util'
 
-/** How long anything may take to end by itself before it is ended by force. */
+/** Time in which a process may exit by itself before it is killed. */
 export const POLITE_END_MS = 3000
 const FORCED_END_MS = 1000
 
@@ -14,14 +14,15 @@ interface Endable {
 
 export interface ProcessTree {
   program: Endable
-  /** The commands that an agent runs now, or nothing when it has ended itself. On Windows they belong to the program. */
+  /** Resolves to the commands that an agent is running, or to `undefined` if the agent has exited. On Windows they are
+   * part of `program`. */
   findCommands(): Promise<Commands | undefined>
 }
 
 interface Commands {
-  /** What runs in sandboxes. */
+  /** Processes inside sandboxes. */
   shutIn: Endable[]
-  /** The programs that shut it in. */
+  /** Programs that run the sandboxes. */
   keepers: Endable[]
   others: Endable[]
 }
@@ -34,8 +35,9 @@ export async function endPolitely(part: Endable): Promise<void> {
   await waitUntilGone(part, FORCED_END_MS)
 }
 
-/** A sandbox ends by force as soon as the shell in it has gone, and so does Codex with what is left of any other command,
- * while what the shell has started still cleans up. So both are held until then. */
+/** Ends the commands of an agent. A sandbox kills its processes as soon as its shell exits, while they may still be
+ * cleaning up. Codex does the same with the remaining processes of any other command. So both are paused until the
+ * processes have exited. */
 export async function endCommands({ shutIn, keepers, others }: Commands, agent: Endable): Promise<void> {
   if ([shutIn, keepers, others].every(({ length }) => length === 0)) return
   for (const holder of [agent, ...keepers]) holder.send('SIGSTOP')
@@ -51,15 +53,15 @@ async function waitUntilGone(part: Endable, limitMs: number): Promise<void> {
     await new Promise((done) => setTimeout(done, pause))
 }
 
-/** The tree of a program that leads a process group. */
+/** Returns the process tree of a program that leads a process group. */
 export const groupTree = (pid: number, isAlone: boolean): ProcessTree => ({
   program: receiver(isAlone ? pid : -pid),
   findCommands: () => findCommands(pid),
 })
 
-/** A process, or the group behind a negative number. */
+/** Wraps a process, or the process group for a negative id. */
 function receiver(id: number): Endable {
-  // A number is given out again once its whole group has gone, so nothing may be sent after that.
+  // The system reuses an id once its whole group has exited, so no signal may be sent after that.
   let gone = false
   const isGone = () => {
     gone ||= !signalTo(id, 0) || onlyDeadLeft(id)
@@ -82,13 +84,14 @@ function signalTo(id: number, signal: NodeJS.Signals | 0): boolean {
   }
 }
 
-/** Ended processes still count until somebody has asked for their exit codes. In a container that can take seconds. */
+/** True if all processes have exited but still exist, because their parent has not read their exit codes yet. In a
+ * container that can take seconds. */
 function onlyDeadLeft(id: number): boolean {
   if (process.platform !== 'linux') return false
   const processes = id > 0 ? [String(id)] : readdirSync('/proc').filter((name) => /^\d+$/.test(name))
   return !processes.some((name) => {
     try {
-      // The program's name, in brackets, may hold anything; state, parent and group follow it.
+      // The program's name, in brackets, may contain any characters. State, parent and group follow it.
       const [state, , group] = readFileSync(`/proc/${name}/stat`, 'latin1').split(') ').at(-1)!.split(' ')
       return (id > 0 || Number(group) === -id) && state !== 'Z' && state !== 'X'
     } catch {
@@ -97,9 +100,9 @@ function onlyDeadLeft(id: number): boolean {
   })
 }
 
-/** An agent starts each command as a session of its own, in which programs such as `timeout` make further groups. What
- * leaves that session, such as an editor's window, stands by itself. What stays in the agent's own session works for the
- * agent. */
+/** Finds the commands of an agent. An agent starts each command in its own session, where programs such as `timeout`
+ * create more process groups. A process that leaves that session, such as an editor's window, is independent. Processes
+ * that stay in the agent's session are part of the agent. */
 async function findCommands(agent: number): Promise<Commands | undefined> {
   const list = promisify(execFile)('ps', ['-axo', 'pid=,ppid=,pgid=,stat='])
   const { stdout } = await list.catch(() => ({ stdout: '' }))
@@ -141,15 +144,16 @@ async function findCommands(agent: number): Promise<Commands | undefined> {
   }
 }
 
-/** Whether a program is one of those by which Codex shuts a command in on Linux. The system lists some under other names. */
+/** True if Codex uses the program to run a command in a sandbox on Linux. Checks the command line, since the system
+ * lists some of these programs under other names. */
 const keepsSandbox = (pid: number): boolean =>
   /^(?:[^\0]*\/)?(?:bwrap|codex-linux-sandbox)\0/.test(readProcess(pid, 'cmdline'))
 
-/** The variable by which an agent and its commands are known when nobody knows their parents any more. */
+/** Environment variable that identifies an agent and its commands after their parent processes have exited. */
 export const agentMark = 'QUILLMERE_AGENT_PROCESS'
 
-/** A sandbox that is starting while its agent ends can stay behind, and then run its command for ever. Answers whether
- * there was one. */
+/** Kills the orphaned sandboxes of an agent and returns whether there were any. A sandbox that is starting while its
+ * agent exits can be left behind and run its command forever. */
 export function killLostSandboxes(mark: string): boolean {
   if (process.platform !== 'linux') return false
   const lost = readdirSync('/proc').filter(

@@ -98,7 +98,7 @@ describe('ending', () => {
     const [left] = await once(child.stdout, 'data')
     await child.exited
     await child.end()
-    // An ended process keeps its number until somebody has asked for its exit code.
+    // An exited process keeps its id until its parent has read the exit code.
     await vi.waitFor(() => expect(() => process.kill(Number(left), 0)).toThrow('ESRCH'))
   })
 
@@ -107,7 +107,7 @@ describe('ending', () => {
     async (how) => {
       const folder = await mkdtemp(join(tmpdir(), 'agent-'))
       const program = join(folder, 'program.cjs')
-      // Each tells its number, starts those that are named below it, and stays; the opener until its file is gone.
+      // Each process writes its id to a file, starts the processes named after it, and runs until that file is deleted.
       await writeFile(
         program,
         `const [name, ...below] = process.argv[2].split(' ')
@@ -130,7 +130,7 @@ describe('ending', () => {
       await child.note()
       await child[how]()
       await vi.waitFor(() => expect(['agent', 'command'].map(pidOf).filter(isAlive)).toEqual([]), 5000)
-      // Elsewhere it leads a session of its own.
+      // On other systems "below" leads its own session.
       if (isWindows) expect(isAlive(pidOf('below'))).toBe(false)
       else process.kill(pidOf('below'))
       expect(isAlive(pidOf('editor'))).toBe(true)

@@ -19,20 +19,21 @@ import {
 } from './process-tree.ts'
 import { holdTree } from './windows-tree.ts'
 
-/** Pipes can stay open after the exit: a daemon that the program left behind holds them. */
+/** Once a program has exited, its output is complete after this time without new data. The pipes can stay open, because
+ * a daemon that the program left behind holds them. */
 const QUIET_AFTER_EXIT_MS = 500
-/** Node cannot join more than 512 MiB into one text. */
+/** Maximum output of a program. Node cannot join more than 512 MiB into one string. */
 const MAX_OUTPUT_BYTES = 256 * 1024 * 1024
 
 const windows = process.platform === 'win32'
 
 interface StartOptions {
   cwd?: string
-  /** The whole environment of the child; absent means our own. */
+  /** The whole environment of the child process. Defaults to the application's own. */
   env?: NodeJS.ProcessEnv
-  /** Only the program itself is ended, not what it has started. */
+  /** Ends only the program itself, not the processes it has started. */
   alone?: boolean
-  /** It runs commands, which have to be noted. */
+  /** The program is an agent: the commands it runs are recorded, so that they can be ended as well. */
   isAgent?: boolean
 }
 
@@ -43,32 +44,32 @@ export interface Exit {
 }
 
 interface EndOptions {
-  /** Lets an agent stop its work, once it is noted what has to end. */
+  /** Makes an agent stop working. Called after its running commands have been recorded. */
   stop?: () => unknown
-  /** Asks the program to end, before it gets a signal. */
+  /** Asks the program to exit. Called before it gets a signal. */
   ask?: () => void
 }
 
 export interface LiveProcess {
   pid: number | undefined
   stdin: Writable
-  /** Gives texts; a character that arrives in two pieces stays whole. */
+  /** Emits strings. A character that is split between two chunks stays whole. */
   stdout: Readable
   stderr: Readable
-  /** Settles when the program has ended and its output has come in. Fails when it could not be started; that
-   * needs no listener. */
+  /** Resolves when the program has exited and its output has arrived. Rejects if the program could not be started; that
+   * rejection need not be handled. */
   exited: Promise<Exit>
-  /** Notes the commands that an agent runs now, for nobody finds the children of a parent that has gone. Answers whether
-   * there may be more to note. */
+  /** Records the commands that an agent is running now, because children cannot be found once their parent has exited.
+   * Resolves to `true` if there may be more to record later. */
   note(): Promise<boolean>
-  /** Asks the program to end, with its whole process group, forces what is left after a few seconds, and waits until it is
-   * gone. The commands that an agent still runs are ended before it, in the same way. */
+  /** Asks the program and its process group to exit, kills what is left after a few seconds, and resolves when all have
+   * exited. Commands that an agent is still running are ended first, in the same way. */
   end(how?: EndOptions): Promise<void>
-  /** Ends all of that by force, at once. */
+  /** Kills the program, its process group and the recorded commands at once. */
   kill(): void
 }
 
-/** Starts a program without a shell, as the head of its own process tree. */
+/** Starts a program without a shell, as the root of its own process tree. */
 export function start(command: string, args: readonly string[], options: StartOptions = {}): LiveProcess {
   const live = launch(command, args, options)
   live.stdout.setEncoding('utf8')
@@ -76,7 +77,7 @@ export function start(command: string, args: readonly string[], options: StartOp
   return live
 }
 
-/** As `start`, for output that is no text. */
+/** Like `start`, but for binary output. */
 export function launch(command: string, args: readonly string[], options: StartOptions): LiveProcess {
   const mark = options.isAgent && randomUUID()
   const env = mark ? { ...(options.env ?? process.env), [agentMark]: mark } : (options.env ?? process.env)
@@ -85,19 +86,19 @@ export function launch(command: string, args: readonly string[], options: StartO
     child = spawn(windows ? programPath(command, env) : command, args, {
       cwd: options.cwd,
       env,
-      // A group of its own can be ended as a whole, and without a terminal nothing below can ask there.
+      // A separate process group can be ended as a whole. Without a terminal, no child process can prompt for input.
       detached: !windows,
       windowsHide: true,
       stdio: 'pipe',
     })
   } catch (error) {
-    // An argument that is too long or holds a NUL character fails here, not by an event.
+    // An argument that is too long or contains a NUL character throws here instead of emitting an event.
     return neverStarted(error)
   }
   const stdin = child.stdin ?? closedStream()
   const stdout = child.stdout ?? closedStream()
   const stderr = child.stderr ?? closedStream()
-  // A program that ends before it has read its input breaks the pipe; its exit tells the story.
+  // The pipe breaks if a program exits before it has read its input. `exited` reports the reason.
   for (const stream of [stdin, stdout, stderr]) stream.on('error', () => {})
 
   const exited = new Promise<Exit>((resolve, reject) => {
@@ -156,7 +157,7 @@ const nothingToEnd = {
 
 function closedStream(): PassThrough {
   const stream = new PassThrough()
-  // Whoever writes to a program that never started learns of it by `exited`.
+  // Ignore write errors: `exited` reports that the program never started.
   stream.on('error', () => {})
   stream.end()
   return stream
@@ -175,20 +176,20 @@ function neverStarted(error: unknown): LiveProcess {
   }
 }
 
-/** Node reports a missing working directory as a missing program. */
+/** Returns a clear error for a missing working directory, which Node reports as a missing program. */
 function startError(error: NodeJS.ErrnoException, cwd: string | undefined): Error {
   if (error.code !== 'ENOENT' || cwd === undefined || existsSync(cwd)) return error
   return new Error(`Working directory does not exist: ${cwd}`)
 }
 
-/** Calls back once the streams have been silent for a while. */
+/** Calls `done` once the streams have been idle for a while. */
 function whenQuiet(streams: Readable[], done: () => void): void {
   let heard = false
   const hear = () => {
     heard = true
   }
   const check = () =>
-    // A late timer runs before output that already waits is read: let that come first.
+    // A late timer runs before output that is already waiting is read, so let that output arrive first.
     setImmediate(() => {
       if (heard) return wait()
       for (const stream of streams) stream.off('data', hear)
@@ -198,7 +199,7 @@ function whenQuiet(streams: Readable[], done: () => void): void {
     heard = false
     setTimeout(check, QUIET_AFTER_EXIT_MS).unref()
   }
-  // Listening for data sets a stream going, so only those that somebody reads already are heard.
+  // A "data" listener starts a paused stream, so listen only to streams that are being read already.
   for (const stream of streams) if (stream.readableFlowing) stream.on('data', hear)
   wait()
 }
@@ -233,18 +234,18 @@ export function findProgram(name: string, folders: string[], extensions: string[
     .find((file) => existsSync(file))
 }
 
-/** What ends a running program before its time, and who hears of its progress. */
+/** Limits for a running program, and a listener for its progress. */
 export interface FollowOptions {
   timeoutMs?: number
   signal?: AbortSignal
-  /** Ends it as well, when nobody has to wait for it any longer. */
+  /** Also ends the program when aborted, because its result is no longer needed. */
   until?: AbortSignal
-  /** Gets each new line of standard error, also those that overwrite one another. */
+  /** Called with each new line of standard error, including lines that overwrite one another. */
   onProgress?: (line: string) => void
 }
 
 interface RunOptions extends StartOptions, FollowOptions {
-  /** Text for the program's standard input, which is closed after it. */
+  /** Text for the program's standard input, which is closed afterwards. */
   input?: string
 }
 
@@ -253,18 +254,18 @@ export interface CommandOutput {
   stderr: string
 }
 
-/** How a program ended, with what it had printed until then. */
+/** How a program ended, and what it had printed until then. */
 interface Ending extends CommandOutput {
   code: number | null
-  /** What ended it, where that was no code. */
+  /** The signal that ended the program, if it has no exit code. */
   signal?: NodeJS.Signals | null
-  /** Which limit of ours it went beyond. */
+  /** The limit of the application that the program exceeded. */
   limit?: 'time' | 'output'
-  /** Nobody heard its end: it may have done its work all the same. */
+  /** The program's exit was not observed: it may have finished its work all the same. */
   isUnsure?: boolean
 }
 
-/** A program that ran and did not end well. */
+/** Thrown when a program fails, is killed or exceeds a limit. */
 export class CommandError extends Error implements Ending {
   override name = 'CommandError'
   readonly code
@@ -290,7 +291,7 @@ export function commandFailure(command: string, args: readonly string[], ending:
   return new CommandError(message.trim(), ending)
 }
 
-/** Runs a program to its end and collects what it prints. */
+/** Runs a program until it exits and collects its output. */
 export async function run(
   command: string,
   args: readonly string[],
@@ -300,7 +301,7 @@ export async function run(
   return { stdout: stdout.toString('utf8'), stderr }
 }
 
-/** As `run`, for programs whose output is no text. */
+/** Like `run`, but for binary output. */
 export async function runForBytes(
   command: string,
   args: readonly string[],
@@ -328,7 +329,7 @@ export interface OutputListener {
 
 type Running = Pick<LiveProcess, 'exited' | 'end' | 'kill'>
 
-/** Collects what a command prints until it ends. Ends it when its time is over or somebody cancels it. */
+/** Collects the output of a command until it exits. Ends the command on a timeout or when it is cancelled. */
 export async function outputOf(
   [command = '', ...args]: readonly string[],
   { signal, until, timeoutMs, onProgress }: FollowOptions,
@@ -376,7 +377,7 @@ export async function outputOf(
   try {
     const exit = await Promise.race([running.exited, stopped])
     if (stopping) await stopped
-    // `cmd.exe`, which hooks may run, prints in the encoding of the system.
+    // `cmd.exe`, which hooks may run, prints in the system's encoding.
     const errors = await readableText(Buffer.concat(stderr))
     if (exit.code !== 0) throw commandFailure(command, args, { ...exit, ...printed(), stderr: errors })
     return { stdout: Buffer.concat(stdout), stderr: errors }
@@ -387,7 +388,8 @@ export async function outputOf(
   }
 }
 
-/** Cuts what arrives into lines, a carriage return counting as an end, and reports each change once. */
+/** Returns a function that splits output into lines and reports each changed line once. A carriage return also ends a
+ * line. */
 function progressReader(report: (line: string) => void): (chunk: Buffer) => void {
   const decoder = new StringDecoder('utf8')
   let rest = ''
@@ -413,7 +415,7 @@ function remember(signal: AbortSignal, child: Running): () => void {
   return () => children.delete(child)
 }
 
-/** Ends by force everything that `run` started with this signal and that still runs. */
+/** Kills everything that `run` started with this signal and that is still running. */
 export function killRunning(signal: AbortSignal): void {
   for (const child of runningUnder.get(signal) ?? []) child.kill()
 }

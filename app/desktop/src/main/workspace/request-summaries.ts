@@ -8,7 +8,8 @@ import type {
   WorkspaceValidationRequest,
 } from '@quillmere/domain/workspace-records'
 
-/** What requests and answers look like in the log: identifiers, flags, counts and lengths, never their content. */
+/** Summaries of requests and results for the log: identifiers, flags, counts and lengths instead of content. Only the
+ * beginning of a prompt is included. */
 
 const holdsText = (text: string | undefined) => Boolean(text?.trim())
 
@@ -53,7 +54,7 @@ export const summarizeSetupTaskInput = (input: WorkspaceSetupInput) => ({
   thinkingLevel: input.thinkingLevel,
 })
 
-/** The chosen folder, under the name that the mode gives it. */
+/** Returns the chosen folder, under the field name that belongs to the set-up mode. */
 export function setupPath(input: WorkspaceSetupInput) {
   if (input.setupMode === 'managed-clone') return { projectRoot: input.projectRoot }
   return input.setupMode === 'existing-repo' ? { existingRepoPath: input.existingRepoPath } : {}
@@ -82,7 +83,7 @@ export const summarizeValidateTaskInput = (input: WorkspaceValidationRequest) =>
   worktreePath: bindingWorktreePath(input.taskBinding) || undefined,
 })
 
-/** Begins the details of every request about a task's worktree. */
+/** Returns the first log fields of every request about a task's worktree. */
 export const bindingFields = ({ taskBinding }: { taskBinding?: TaskWorkspaceBinding }) => ({
   taskId: taskBinding?.taskId,
   projectId: taskBinding?.projectId,

@@ -69,7 +69,7 @@ test.each(shells)(
       KEY: 'two\nlines=1',
       TMUX: undefined,
     })
-    // Git and SSH get no keys.
+    // Git and SSH must not get secret keys.
     const own = process.env
     expect([own.PATH, own.https_proxy, own.KEY]).toEqual([PATH, 'http://proxy:3128', undefined])
 

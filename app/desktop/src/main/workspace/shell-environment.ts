@@ -1,6 +1,6 @@
-/** What the user's terminal has. An application that was started by its icon has the bare environment of the desktop:
- * programs such as those of nvm or cargo, keys, addresses and proxies are set by the user's shell. Some of that is
- * secret, so none of it may reach a log, not even with an error. */
+/** Reads the environment that the user's terminal has. An application started by its icon gets only the bare
+ * environment of the desktop: the user's shell sets keys, addresses, proxies and the paths to programs such as those
+ * of nvm or cargo. Some values are secret, so none may be logged, not even with an error. */
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { basename, delimiter, join } from 'node:path'
@@ -13,9 +13,9 @@ import { shellQuoteForRemoteCommand } from './shell-quote.ts'
 
 type Environment = NodeJS.ProcessEnv
 
-/** In the spelling that all programs know; many know capitals, too. */
+/** Lower case, which all programs know. Many know upper case, too. */
 export const proxyVariables = ['http_proxy', 'https_proxy', 'all_proxy', 'no_proxy']
-/** How a program gets through to other machines, and whom it trusts there. */
+/** Variables that set how programs reach other machines and which certificates they trust. */
 export const networkVariables = [
   ...proxyVariables.flatMap((name) => [name, name.toUpperCase()]),
   'SSL_CERT_FILE',
@@ -33,14 +33,14 @@ export const networkVariables = [
 let environment: Environment | undefined
 let asked: { since: number; answer: Promise<void> } | undefined
 
-/** Everything that a program gets which the user starts in a terminal. */
+/** Returns the environment that a program gets when the user starts it in a terminal. */
 export const shellEnvironment = (): Environment => environment ?? process.env
 
 const maxWaitMs = 60_000
 const minWaitMs = 1000
 
-/** Waits until the user's shell has told what it sets. A profile may take long; one that never ends holds up nobody
- * once it has had a minute, and counts whenever it answers. */
+/** Waits until the user's login shell has printed its environment. A profile may take long, so the wait lasts up to a
+ * minute from the first call, and a second for later calls. The environment is used whenever it arrives. */
 export async function shellEnvironmentReady(stopped?: AbortSignal): Promise<void> {
   asked ??= { since: Date.now(), answer: askLoginShell() }
   const limitMs = Math.max(asked.since + maxWaitMs - Date.now(), minWaitMs)
@@ -51,7 +51,8 @@ export async function shellEnvironmentReady(stopped?: AbortSignal): Promise<void
   known.abort()
 }
 
-/** What was set to keep a profile from opening its terminal multiplexer, and what belongs to that one shell. */
+/** Variables that keep a profile from starting its terminal multiplexer. `ownVariables` also lists those that belong to
+ * a single shell. */
 export const insideMultiplexer = { TMUX: 'none', ZELLIJ: '0' }
 export const ownVariables = [
   '_',
@@ -77,22 +78,23 @@ export async function askLoginShell(): Promise<void> {
   const complete = (path: string) => [...new Set([...folders, ...path.split(delimiter)])].join(delimiter)
   changeSearchPath(process.env, complete)
   environment = { ...found, PATH: process.env.PATH }
-  // Git, SSH and the agents with a home of their own get no more than this.
+  // Git, SSH and the agents with their own home folder get only these variables.
   for (const name of [...networkVariables, 'SSH_AUTH_SOCK']) if (found[name]) process.env[name] = found[name]
 }
 
-/** Returns the value for `LANG` that belongs to a locale of macOS. A terminal sets it; without it Ruby and other programs
+/** Returns the value of `LANG` for a macOS locale. Terminals set this variable. Without it, Ruby and other programs
  * read files as ASCII. */
 export function unixLocale(macLocale: string, folder = '/usr/share/locale'): string {
-  // Many Macs speak English in another country, such as "en_DE", which no program knows.
+  // Many Macs use English in another country, such as "en_DE", which no program knows.
   const name = `${macLocale.trim().replace(/-[a-z]+|@.*/gi, '')}.UTF-8`
   return existsSync(join(folder, name)) ? name : 'en_US.UTF-8'
 }
 
-/** Nothing where the shell ends without an answer. It may go on after that, or end with any code. */
+/** Resolves to `undefined` if the shell exits without printing its environment. After printing it, the shell may keep
+ * running or exit with any code. */
 async function environmentOf(shell: string, env: Environment): Promise<Environment | undefined> {
   const question = environmentQuestion()
-  // A pipe of its own, since fish does not read from the sockets that Node makes.
+  // Pass the input through a pipe: fish does not read from the sockets that Node creates.
   const args = [shell, loginOptions(shell), question.command, question.input]
   const { stdin, stdout, stderr, exited, kill } = start(
     '/bin/sh',
@@ -115,17 +117,19 @@ async function environmentOf(shell: string, env: Environment): Promise<Environme
 
 const loginOptions = (shell: string) => (/^t?csh$/.test(basename(shell)) ? '-ic' : '-ilc')
 
-/** Asks for the environment that a login shell sets: run it with `command`, and `input` as its standard input. What is
- * printed goes to `read`, until that returns the variables, and the mask of new files as "file mode". */
+/** Returns what is needed to read the environment that a login shell sets. Run the shell with `command`, and with
+ * `input` as its standard input. Pass its output to `read` until that returns the variables, including the umask as
+ * "file mode". */
 export function environmentQuestion() {
   const mark = randomUUID()
   let printed = ''
-  // Values hold line breaks, and what a profile prints stands around them. The shells do not agree on more than this.
+  // Values contain line breaks, and the profile may print text before and after them. All shells accept this command;
+  // they have little more syntax in common.
   const command = `/usr/bin/awk 'BEGIN { printf "${mark}"; "umask" | getline mask; printf "file mode=%s%c", mask, 0; for (name in ENVIRON) printf "%s=%s%c", name, ENVIRON[name], 0; printf "${mark}" }'`
   const again = `/bin/sh -c '${startReplacement}' ${shellQuoteForRemoteCommand(command)} "$ZSH_VERSION" "$FISH_VERSION" "$BASH_VERSION"`
   return {
     command,
-    // Login files that ask a question take the first lines for their answers.
+    // Login files that ask a question read the first lines as answers.
     input: `\n\n${again}\n${again}\n`,
     read(text: string): Environment | undefined {
       printed += text
@@ -135,9 +139,10 @@ export function environmentQuestion() {
   }
 }
 
-/** A login file may replace the shell, as `exec zsh -l` does. The new one ignores the command, and reads its standard
- * input; only an interactive one reads all of the user's settings. It may not be in the search path, such as
- * `~/local/bin/zsh`: where the system has /proc, that leads to it. */
+/** Runs the command again in the shell that replaced the login shell, as `exec zsh -l` in a login file does. The new
+ * shell ignores the command and reads its standard input. Only an interactive shell reads all of the user's settings.
+ * The shell may be missing in the search path, such as `~/local/bin/zsh`, so it is found through /proc where the system
+ * has that. */
 const startReplacement =
   // biome-ignore lint/suspicious/noTemplateCurlyInString: for the shell
   'own=/proc/$PPID/exe; [ -x "$own" ] || own=; [ "$1" ] && exec "${own:-zsh}" -ic "$0"; [ "$2" ] && exec "${own:-fish}" -ic "$0"; [ "$3" ] && exec "${own:-bash}" -ic "$0"; eval "$0"'

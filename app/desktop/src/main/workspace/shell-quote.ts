@@ -1,6 +1,6 @@
-/** One word of a POSIX shell, whatever it holds. */
+/** Quotes any text as a single word for a POSIX shell. */
 export function shellQuoteForRemoteCommand(argument: string): string {
-  // Shells leave it out, and so make another path of the one that was checked.
+  // Shells drop NUL characters, so the command would use another path than the one that was checked.
   if (argument.includes('\0')) throw new Error('Remote commands cannot hold a NUL character.')
   return `'${argument.replaceAll("'", `'\\''`)}'`
 }

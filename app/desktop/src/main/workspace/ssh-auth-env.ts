@@ -5,12 +5,13 @@ import { run } from './process.ts'
 
 const LOOKUP_MS = 2000
 
-/** What the machine itself knows about the user's credentials. */
+/** Looks up the user's credentials on this machine. */
 export interface CredentialLookups {
-  /** A variable of the login session; a macOS application started from the dock does not inherit them. */
+  /** Returns a variable of the login session. A macOS application started from the Dock does not inherit these
+   * variables. */
   session(name: string): Promise<string>
   defaultKerberosCache(): Promise<string>
-  /** Copies an in-memory cache into a file and answers its name. */
+  /** Copies an in-memory cache into a file and returns the name of the copy. */
   copyKerberosCache?(cache: string, directory: string): Promise<string>
 }
 
@@ -43,8 +44,8 @@ async function copyCache(cache: string, directory: string): Promise<string> {
   return `FILE:${file}`
 }
 
-/** Completes an environment, in place, with the SSH agent's socket and the Kerberos credentials. With a
- * directory an in-memory credential cache is copied there, for programs that cannot reach it. */
+/** Adds the SSH agent's socket and the Kerberos credentials to an environment, in place. If a directory is given, an
+ * in-memory credential cache is copied there for programs that cannot access it. */
 export async function withWorkspaceSshAuthEnv(
   env: NodeJS.ProcessEnv,
   options: { kerberosCredentialCacheDirectory?: string } = {},

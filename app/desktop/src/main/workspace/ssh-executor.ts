@@ -13,7 +13,7 @@ cat -- "$1"`
 const writeFileScript = `mkdir -p -- "$(dirname -- "$1")"
 printf '%s' "$2" > "$1"`
 
-// Arguments: the root, then "folder" path, or "file" path contents and a list of other paths that "end" closes.
+// Arguments: the root folder, then any number of `folder PATH` and `file PATH CONTENTS UNLESS… end`.
 const createMissingScript = `root=$1; shift
 is_there() { [ -e "$root/$1" ] || [ -h "$root/$1" ]; }
 made() { printf '%s\\000' "$1"; }

@@ -15,7 +15,8 @@ afterEach(() => {
 })
 
 test('a command that ends its own shell leaves no other processes to end', async () => {
-  // The watcher outlives that shell. Only listed here: a fault would end all processes of this machine.
+  // The watcher outlives that shell. The processes are only listed, because a fault would end all processes of this
+  // machine.
   const orphaned = "watcher=$(sh -c 'sleep 9 >/dev/null & echo $!')"
   expect((await run('sh', ['-c', `${orphaned}\n${listOtherGroups}\nkill $watcher`])).stdout).toBe('')
 })
@@ -27,7 +28,7 @@ describe.skipIf(sshMissing)('a host', () => {
   beforeAll(async () => {
     host = await startSshHost({ delayMs: 5, greeting: 'Welcome!' })
     writeFiles(testFolder, { login: 'printf "Start a session? "; read -r answer\n' })
-    // As somebody has them who works there in a terminal.
+    // Settings of a user who also works on the host in a terminal.
     const settings = `Host ${host.farTarget}
   ProxyCommand ssh -W %h:%p ${host.target}
   RequestTTY force
@@ -71,7 +72,7 @@ describe.skipIf(sshMissing)('a host', () => {
     const work = state === 'works' && ask(`touch '${folder}/begun'; sleep 60`, stop.signal).catch(() => {})
     if (work) await expect.poll(() => existsSync(join(folder, 'begun'))).toBe(true)
     host.loseFarConnections()
-    // Nobody knows whether a dead connection has still delivered a command, so none is given to it.
+    // A dead connection may or may not have delivered a command, so no new command may be sent over it.
     expect(await ask(`echo once >> '${folder}/runs'; cat '${folder}/runs'`)).toBe('once\n')
     expect(host.farConnections()).toBeGreaterThan(before)
     stop.abort()

@@ -10,66 +10,71 @@ import { type HostShellEnvironment, hostShellEnvironment } from './host-shell-en
 import { CommandError, type LiveProcess, launch, type OutputListener, outputOf, run } from './process.ts'
 import { shellEnvironmentReady } from './shell-environment.ts'
 
-/** Stands for the code of a command that never answered. No command can end with it. */
+/** Exit code for a command whose result never arrived. No real command can exit with it. */
 export const SSH_FAILED = -1
 
-/** How many seconds a host may keep silent. */
+/** Maximum time to wait for a response from a host, in seconds. */
 export const hostTimeouts = {
-  /** From the connection to the login shell. Ends also what keep-alives cannot see: a host that never introduces itself,
-   * and one whose home folders are away. */
+  /** From connecting until the login shell responds. Also covers what keep-alives cannot detect: a host that never
+   * sends its SSH greeting, and one whose home folders are unavailable. */
   first: 120,
-  /** On a connection that has worked before, beside what the login files take. After that it counts as dead. */
+  /** On a connection that has worked before, in addition to the time that the login files take. After that the
+   * connection counts as dead. */
   later: 10,
-  /** Until a shell is asked whether it is still there before it gets a script. */
+  /** A shell that was silent for longer is checked before it gets a script. */
   unasked: 2,
-  /** Before work begins without what the user's terminal there has. It counts whenever it comes. */
+  /** Before a script starts without the environment of the user's terminal on the host. The environment is used
+   * whenever it arrives. */
   shellEnvironment: 10,
 }
 
-/** Questions are asked two and three at a time. */
+/** Shells to keep ready: callers run two or three requests at a time. */
 const FREE_SHELLS = 2
-/** Hosts usually begin to refuse connections when ten are on their way. */
+/** Maximum connections being opened at the same time. Hosts usually begin to refuse connections at ten. */
 const MAX_OPENING = 8
 const IDLE_MS = 60_000
-/** How often a host may refuse one more connection while it answers over others. */
+/** Maximum retries of a refused connection while the host still responds over other connections. */
 const MAX_REFUSED = 8
-/** The host ends a script by force after three seconds. */
+/** Time for a script to end. The host kills it after three seconds. */
 const SCRIPT_END_MS = 5000
-/** Credentials that a host was given with the connection run out. */
+/** Maximum age of a connection. The credentials that the host got with the connection expire. */
 const MAX_CONNECTION_AGE_MS = 30 * 60_000
-/** How old a connection has to be before an agent's missing program makes a new one. */
+/** Minimum age of a connection before a missing program in an agent's command causes a new one. */
 const MIN_RENEWAL_MS = 3 * 60_000
 
 const sshArgs = [
   ...['-o', 'BatchMode=yes', '-o', 'NumberOfPasswordPrompts=0'],
-  // A dead network is noticed after half a minute; a shorter gap ends no clone.
+  // Detect a dead network after half a minute. A shorter interruption does not abort a clone.
   ...['-o', 'ServerAliveInterval=5', '-o', 'ServerAliveCountMax=6'],
-  // A process of its own carries a shared connection, also one that the user's settings share: the first command could
-  // not end before all others, and would take them along when it is stopped.
+  // Run a shared connection in a separate process, even if the user's settings share it. Otherwise the first command
+  // could not exit before all others, and stopping it would end them.
   ...['-o', 'ControlPersist=60'],
-  // Users write settings for their terminal. Each of these ends, or fills, what is to pass on scripts and answers.
+  // Override what users set for their terminal. Each of these settings would close the channel for scripts and their
+  // output, or print into it.
   ...['-o', 'RequestTTY=no', '-o', 'RemoteCommand=none', '-o', 'PermitLocalCommand=no'],
-  // Forwarded ports may be taken by such a terminal.
+  // Forwarded ports may already be in use by the user's terminal.
   ...['-o', 'ExitOnForwardFailure=no'],
 ]
 
-/** Where a connection is shared. The system takes about 100 bytes, of which `ssh` needs 17 for itself. */
+/** Returns the path of a new socket for sharing a connection. The system allows about 100 bytes, of which `ssh` needs
+ * 17 for itself. */
 function freshSocketPath(): string | undefined {
   const folder = privateTemporaryFolder('ssh', 60)
   return folder && join(folder, randomUUID().slice(0, 8))
 }
 
-/** What the user's settings say of a host. */
+/** Returns the user's SSH settings for a host. */
 const settingsFor = (target: string, env: NodeJS.ProcessEnv): Promise<string> =>
   run('ssh', ['-G', '--', target], { env }).then(
     ({ stdout }) => stdout,
     () => '',
   )
 
-/** Hosts whose connection has fallen silent. The next one goes past what the user's settings share. */
+/** Hosts whose connection stopped responding. Their next connection ignores the one that the user's settings share. */
 const unresponsiveHosts = new Set<string>()
 
-/** The user's own settings win where they share connections. Windows cannot share any. */
+/** Returns the options for sharing a connection. The user's own settings take precedence. Windows cannot share
+ * connections. */
 function sharingArgs(target: string, settings: string): string[] {
   const wasUnresponsive = unresponsiveHosts.delete(target)
   if (process.platform === 'win32' || (/^controlpath /m.test(settings) && !wasUnresponsive)) return []
@@ -77,7 +82,8 @@ function sharingArgs(target: string, settings: string): string[] {
   return path ? ['-o', 'ControlMaster=auto', '-o', `ControlPath=${path}`] : []
 }
 
-/** Reads a stream in parts, each of which ends with the mark, a number and a NUL character. */
+/** Splits a stream into parts, each of which ends with the mark, a number and a NUL character. The returned function
+ * sends the next part to a listener and resolves to its number. */
 function inParts(stream: Readable, mark: string) {
   let onData = (_: Buffer) => {}
   let end = (_: number) => {}
@@ -100,14 +106,14 @@ function inParts(stream: Readable, mark: string) {
     })
 }
 
-/** Where a mark may begin whose rest has not come yet. */
+/** Returns the index at which an incomplete mark may begin, or the length of the data. */
 function cutMark(data: Buffer, mark: string): number {
   const start = data.lastIndexOf(0)
   return start >= 0 && mark.startsWith(data.toString('latin1', start)) ? start : data.length
 }
 
-/** Prints the processes below the parent of the watcher that have left its process group, as `timeout` does. None if that
- * parent has ended, as after `kill 0`: the watcher then belongs to the first process, and so does everything else. */
+/** Prints the processes below the watcher's parent that have left its process group, as `timeout` does. Prints none if
+ * that parent has exited, as after `kill 0`: the watcher is then a child of the first process, like everything else. */
 export const listOtherGroups = `ps -A -o pid= -o ppid= -o pgid= | awk -v watcher="$watcher" '
 { parent[$1] = $2; group[$1] = $3 }
 END {
@@ -119,15 +125,15 @@ END {
   }
 }'`
 
-/** Prints those of `$others` that are older than three seconds: a process that has ended may have left its number to
- * another one. */
+/** Prints those of `$others` that are older than three seconds. A younger process may have got the id of one that has
+ * exited. */
 const listRemaining = `ps -A -o pid= -o etime= | awk -v others=" $others" '
 index(others, " " $1 " ") && $2 !~ /^0*:0[0-2]$/ { print $1 }'`
 
 interface Ending {
-  /** Also when the connection is lost. */
+  /** Also ends the script when the connection is lost. */
   isAttached?: boolean
-  /** Together with the process groups that the script has made. Those of a login file are to stay. */
+  /** Also ends the process groups that the script has created. Those of a login file keep running. */
   withOtherGroups?: boolean
 }
 
@@ -139,8 +145,9 @@ kill -s TERM $others 0
 sleep 3
 kill -s KILL $([ "$others" ] && ${listRemaining}) 0`
 
-/** Hosts let a command run on when its connection ends. So while a script runs, a watcher reads what the shell is told:
- * the next line ends the script. It has to be gone before the next script comes, or it would take a part of that. */
+/** Wraps a script so that it can be ended, because hosts let a command continue when its connection closes. While the
+ * script runs, a watcher reads the shell's input: the next line ends the script. The watcher must have exited before
+ * the next script arrives, or it would read a part of that script. */
 const endableScript = (script: string, ending: Ending) => `(
 exec 3<&0 </dev/null
 (${watcher(ending)}) <&3 3<&- >/dev/null 2>&1 &
@@ -155,19 +162,19 @@ wait $!
 exit "$code"
 )`
 
-/** A shell on a host that takes one script after the other. */
+/** A shell on a host that runs one script after another. */
 class Shell {
   lastOutputAt = 0
   isOpen = true
   readonly #ssh: LiveProcess
   readonly #stdout
   readonly #stderr
-  /** Ends a part of both outputs. */
+  /** Shell code that marks the end of a part in stdout and stderr. */
   readonly #endPart: string
   #asked = 0
 
   constructor(args: string[], env: NodeJS.ProcessEnv) {
-    // The first one may have started a proxy for the connection that all share.
+    // End only the process itself: the first one may have started a proxy for the shared connection.
     this.#ssh = launch('ssh', args, { env, alone: true })
     const id = randomUUID()
     this.#stdout = inParts(this.#ssh.stdout, `\0${id} `)
@@ -180,11 +187,11 @@ class Shell {
     this.#ssh.exited.then(close, close)
   }
 
-  /** Settles once the shell reads what it is told. Login files that ask a question take lines for their answers, so this
-   * is said until it is heard. It is answered once. */
+  /** Resolves when the shell reads its input. Login files that ask a question read some lines as answers, so the
+   * request is repeated until the shell responds. The shell responds only once. */
   ask(output: OutputListener): Promise<number> {
     const number = ++this.#asked
-    // A login file may have replaced `sh` by zsh.
+    // A login file may have replaced `sh` with zsh.
     const asSh = '[ "$ZSH_VERSION" ] && emulate sh'
     const say = () =>
       this.#ssh.stdin.write(`\n${asSh}\n[ "$asked" = ${number} ] || { asked=${number}; ${this.#endPart}; }\n`)
@@ -195,12 +202,13 @@ class Shell {
 
   /** Resolves to the script's exit code. */
   run(script: string, output: OutputListener, ending: Ending): Promise<number> {
-    // In braces the shell reads all of it first: what it has not read yet would be the input of the script.
+    // The braces make the shell read the whole script first. Otherwise the script would get its own unread lines as
+    // input.
     this.#ssh.stdin.write(`{\n${endableScript(script, ending)}\n${this.#endPart}\n}\n`)
     return this.#answer(output)
   }
 
-  /** A shell that ended before has told nothing, whatever its own code. */
+  /** Resolves to the exit code of a part, or to `SSH_FAILED` if the shell exited first, whatever its own exit code. */
   async #answer(output: OutputListener): Promise<number> {
     const answered = Promise.all([this.#stdout(output.stdout), this.#stderr(output.stderr)])
     const ended = this.#ssh.exited.then(() => [SSH_FAILED])
@@ -209,7 +217,7 @@ class Shell {
     return code!
   }
 
-  /** Lets a script wait with what it prints. */
+  /** Stops reading the output, which makes the script wait when it prints. */
   pause(): void {
     this.#ssh.stdout.pause()
     this.#ssh.stderr.pause()
@@ -220,7 +228,7 @@ class Shell {
     this.#ssh.stderr.resume()
   }
 
-  /** Ends a script, too, and waits until it has ended. */
+  /** Ends the shell and its running script, and waits until both have exited. */
   async end(): Promise<void> {
     this.isOpen = false
     this.#ssh.stdin.write('exit\n')
@@ -238,17 +246,16 @@ interface Connection {
   target: string
   since: number
   ssh: Promise<{ args: string[]; env: NodeJS.ProcessEnv; settings: string }>
-  /** Those that wait for work. */
   idle: Shell[]
-  /** Work that waits for the next free shell. */
+  /** Callers that wait for a free shell. */
   waiting: { serve(shell: Shell): void; fail(error: unknown): void }[]
-  /** How many shells are on their way. */
+  /** Number of shells that are being opened. */
   opening: number
-  /** The one that makes the connection for all. */
+  /** The shell that establishes the connection for all others. */
   first?: Promise<Shell>
-  /** How long the login files took at first; nothing before the connection has worked. */
+  /** Seconds that the login files took for the first shell. `undefined` until the connection has worked. */
   loginSeconds?: number
-  /** What the user's terminal there has, asked once, and until when work waits for that. */
+  /** Environment of the user's terminal on the host, read once. `until` is the time until which scripts wait for it. */
   shellEnvironment?: { until: number; settings: Promise<HostShellEnvironment>; shell?: Shell }
 }
 
@@ -280,7 +287,7 @@ const hasWorked = ({ loginSeconds }: Connection) => loginSeconds !== undefined
 
 const isCurrent = (connection: Connection) => connections.get(connection.target) === connection
 
-/** The next command makes a new connection. What still works on this one goes on, in case it recovers. */
+/** Makes the next command open a new connection. Running scripts continue on the old one, in case it recovers. */
 function forget(connection: Connection): void {
   if (isCurrent(connection)) connections.delete(connection.target)
   for (const shell of connection.idle.splice(0)) shell.end()
@@ -290,13 +297,13 @@ function forget(connection: Connection): void {
 const lostConnection =
   '\nThe connection to the SSH host was lost. What ran there may have finished all the same, or still run.'
 
-/** Whatever was asked, and however long. */
+/** Returns the error for a host that does not respond. The text is the same for all commands and timeouts. */
 export function unresponsiveHostError(): CommandError {
   const sentence = 'The SSH host does not answer. Check the network and the VPN, then try again.'
   return new CommandError(sentence, { code: SSH_FAILED, limit: 'time', stdout: '', stderr: sentence })
 }
 
-/** Waits until a shell has read its login files and whatever else was before. */
+/** Waits until a shell has read its login files and all earlier input. */
 async function answer(connection: Connection, shell: Shell, seconds: number): Promise<void> {
   let isUnresponsive = false
   const ask = (output: OutputListener) => ({
@@ -317,7 +324,8 @@ async function answer(connection: Connection, shell: Shell, seconds: number): Pr
 }
 
 async function openShell(connection: Connection): Promise<Shell> {
-  // One connects, the others come after it over the same connection; but nobody waits long for a host in trouble.
+  // The first shell connects, and the others then share its connection. They wait for three seconds at most, in case
+  // the host has problems.
   if (connection.first && !hasWorked(connection))
     await Promise.race([connection.first, pause(3000, undefined, { ref: false })])
   const open = async () => {
@@ -345,7 +353,7 @@ async function addShell(connection: Connection): Promise<void> {
       return openNeeded(connection)
     } catch (error) {
       const isNeeded = connection.waiting.length >= connection.opening
-      // Hosts refuse some while many come at once. Meanwhile a shell that works may get free.
+      // Hosts refuse some connections while many are being opened. Meanwhile a running shell may become free.
       if (isNeeded && hasWorked(connection) && isCurrent(connection) && tries < MAX_REFUSED) {
         await pause(tries * 300 * (0.5 + Math.random()))
         continue
@@ -360,14 +368,14 @@ function openNeeded(connection: Connection): void {
   if (connection.opening < Math.min(connection.waiting.length, MAX_OPENING)) addShell(connection)
 }
 
-/** A new shell, or one that is free before it: login files may take long. */
+/** Resolves to a new shell, or to one that becomes free earlier, since login files may take long. */
 const nextFreeShell = (connection: Connection) =>
   new Promise<Shell>((serve, fail) => {
     connection.waiting.push({ serve, fail })
     openNeeded(connection)
   })
 
-/** A shell that has just answered, so that a script which it is given surely reaches the host. */
+/** Returns a shell that has just responded, so a script sent to it will reach the host. */
 async function acquireShell(target: string): Promise<{ connection: Connection; shell: Shell }> {
   const connection = connectionTo(target)
   const isKnown = hasWorked(connection)
@@ -405,8 +413,8 @@ function markShellIdle(connection: Connection, shell: Shell): void {
   setTimeout(endUnused, IDLE_MS).unref()
 }
 
-/** Fails unless a host answers now, or has just answered. Whoever has changed the settings for it is led by the new ones
- * from here on. */
+/** Rejects unless the host responds now or has just responded. If the user's SSH settings for the host have changed, a
+ * new connection is opened with the new settings. */
 export async function reachHost(target: string): Promise<void> {
   const known = connections.get(target)
   if (known) {
@@ -419,11 +427,11 @@ export async function reachHost(target: string): Promise<void> {
 
 const noEnvironment: HostShellEnvironment = { common: '', own: '' }
 
-/** Hosts whose login files have not come to an end the last time. */
+/** Hosts whose login files did not finish the last time. */
 const hostsWithoutAnswer = new Set<string>()
 
-/** Shell lines that give a script what the user's terminal on the host has. Login files may take long; those that never
- * end hold up nobody for long, and only once. */
+/** Returns shell code that sets the environment of the user's terminal on the host. Login files may take long. Files
+ * that never finish delay scripts only for a limited time, and only once. */
 function shellEnvironmentOf(connection: Connection): Promise<HostShellEnvironment> {
   const patience = hostsWithoutAnswer.has(connection.target) ? 0 : hostTimeouts.shellEnvironment * 1000
   connection.shellEnvironment ??= { until: Date.now() + patience, settings: askHostShell(connection) }
@@ -448,16 +456,15 @@ async function askHostShell(connection: Connection): Promise<HostShellEnvironmen
   return settings ?? noEnvironment
 }
 
-/** Runs a script on a host as if it were a program here. Login files can take a second, so shells stay open and take
- * the next script, and further ones are made ready beside those that work: whoever calls need not care how many
- * questions there are, only that each takes one way to the host and back. Those that are asked side by side have a
- * shell each. An attached script ends with the connection. Its shell takes no other one, since what it leaves behind
- * may still print. */
+/** Runs a script on a host like a local program. Login files can take a second, so shells stay open for the next
+ * script, and spare ones are opened in advance. Callers can therefore make any number of requests, each of which costs
+ * one round trip. Concurrent requests get a shell each. An attached script ends with the connection. Its shell is not
+ * reused, since processes that the script leaves behind may still print. */
 export function startOnHost(target: string, script: string, output: OutputListener, isAttached = false) {
   let shell: Shell | undefined
   let ended = false
   const work = async () => {
-    // First, so that the shell in which it is asked need not be opened after the one for the script.
+    // Start reading the environment first. Otherwise its shell would be opened after the one for the script.
     void shellEnvironmentOf(connectionTo(checkedSshTarget(target)))
     const taken = await acquireShell(target)
     const { connection } = taken
@@ -473,7 +480,8 @@ export function startOnHost(target: string, script: string, output: OutputListen
     const code = await shell.run(settings + script, output, { isAttached, withOtherGroups: isAttached })
     const isUnsure = code === SSH_FAILED
     if (isUnsure) output.stderr(Buffer.from(lostConnection))
-    // Somebody will install what is missing, and new login files may say where. Agents often try what is not there.
+    // Open a new connection after a missing program: the user will install it, and new login files may change the
+    // search path. Agents often try programs that do not exist, so for them only older connections are replaced.
     if (code === 127 && !(isAttached && Date.now() - connection.since < MIN_RENEWAL_MS)) forget(connection)
     if (isAttached) shell.end()
     else releaseShell(connection, shell)

@@ -11,11 +11,12 @@ import {
 import { shellQuoteForRemoteCommand } from './shell-quote.ts'
 import { reachHost, SSH_FAILED, startOnHost, unresponsiveHostError } from './ssh-shells.ts'
 
-/** Whether a remote command never got to answer. Then nothing is known about what it asked for. */
+/** True if the connection failed before the result of a remote command arrived. Whether the command did anything is
+ * then unknown. */
 export const isUnreachable = (error: unknown): boolean =>
   error instanceof CommandError && error.code === SSH_FAILED
 
-/** Runs a shell script on the host; it stops at its first failing command. */
+/** Runs a shell script on the host. The script stops at its first failing command. */
 export async function runSshScript(
   target: string,
   script: string,
@@ -29,7 +30,7 @@ export async function runSshScript(
   return { stdout: stdout.toString('utf8'), stderr }
 }
 
-/** To whoever waits, a host that takes too long and one that says nothing are the same. */
+/** Reports a timeout as an unresponsive host: for the user they are the same. */
 function throwIfUnresponsive(error: unknown): never {
   throw error instanceof CommandError && error.limit === 'time' ? unresponsiveHostError() : error
 }
@@ -57,16 +58,16 @@ export const runSshCommand = (
   options?: FollowOptions,
 ): Promise<CommandOutput> => runSshScript(target, execScript, commandArgs(cwd, command, args), options)
 
-/** What an agent runs on a host. */
+/** A command that an agent runs on a host. */
 export interface AttachedCommand {
   cwd: string
-  /** A program with its arguments, or a line for the user's shell. */
+  /** A program with its arguments, or a command line for the user's shell. */
   command: readonly string[] | string
-  /** For its standard input, as `printf %b` takes it between single quotes. */
+  /** Standard input, escaped for `printf %b` in single quotes. */
   input: string
 }
 
-/** Starts a command that must not outlive its caller: hosts let it run on when the connection ends. */
+/** Starts a command that ends when the connection is lost. By default, hosts let a command continue. */
 export function startAttachedCommand(
   target: string,
   { cwd, command, input }: AttachedCommand,
@@ -78,11 +79,12 @@ export function startAttachedCommand(
   return startOnHost(target, script, output, true)
 }
 
-/** Agents write for bash, and a host's `sh` is often another shell. The login files have told their settings already, and
- * some start another shell or print: bash would read `.bashrc` over SSH, but not on a second level. */
+/** Runs a command line in bash, since agents write for bash and a host's `sh` is often another shell. The settings of
+ * the login files are already known, and some of these files start another shell or print text. bash would read
+ * `.bashrc` over SSH, but not at the second shell level. */
 const userShell = '{ export SHLVL=1; exec "$(command -v bash || command -v sh)" -c "$1"; }'
 
-/** Tells the user what to do about a failed connection, or what the remote command said. */
+/** Returns advice for the user about a failed connection, or the message of the remote command. */
 export function formatSshError(error: unknown): string {
   if ((error as NodeJS.ErrnoException | undefined)?.code === 'ENOENT')
     return 'SSH client was not found on this computer. Install OpenSSH or use the Quillmere Windows package that includes Git for Windows.'

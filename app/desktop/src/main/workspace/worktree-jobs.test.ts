@@ -18,7 +18,7 @@ import {
 const folder = mkdtempSync(join(tmpdir(), 'work-'))
 const tree = join(folder, 'tree')
 mkdirSync(tree)
-/** Another way there. Windows lets few users make links, but takes any letter case. */
+/** Another path to the same folder. Windows lets few users create links, but ignores letter case. */
 const isWindows = process.platform === 'win32'
 const link = isWindows ? tree.toUpperCase() : join(folder, 'link')
 if (!isWindows) symlinkSync(tree, link)
@@ -28,7 +28,7 @@ type Kind = 'agent' | 'chat' | 'git' | 'fetch' | 'setup'
 const operation = { title: 'Sync & Push' } as TaskOperation
 const failed = (error: string) => ({ ok: false, steps: [], error })
 
-/** Work that ends when the test says so. */
+/** Starts a job that ends when the test calls `end`. */
 function begin(kind: Kind, scope: JobScope) {
   const cancel = new AbortController()
   let end = () => {}
@@ -68,7 +68,7 @@ function begin(kind: Kind, scope: JobScope) {
   return { end, events, cancel, refusal, result }
 }
 
-/** What became of everything, which the page then takes. */
+/** Acknowledges all finished jobs, as the page does, and returns their errors. */
 const takeAll = () => listJobs().map(({ id, result }) => acknowledgeJob(id) && (result?.error ?? ''))
 
 const soon = () => new Promise((done) => setImmediate(done))
@@ -93,7 +93,7 @@ test.each<[Kind, Kind, string, JobScope?]>([
   ['agent', 'chat', 'waits', { taskId: 'chat', path: tree }],
   ['chat', 'git', agentThere, { taskId: 'b', path: tree }],
   ['chat', 'chat', '', { taskId: 'b', path: tree }],
-  // Somewhere else.
+  // Another folder or host.
   ['agent', 'git', '', { taskId: 'b', path: folder }],
   ['agent', 'git', '', { taskId: 'b', path: tree, location: ssh }],
   ['agent', 'git', '', { taskId: 'b' }],

@@ -1,4 +1,4 @@
-/** Up, Down, Home and End move the focus through a column of controls, around its ends. */
+/** Moves the focus through a column of controls with Up, Down, Home and End. Continues at the other end. */
 export function moveFocusInColumn(event: KeyboardEvent, items: HTMLElement[]): void {
   const at = items.indexOf(document.activeElement as HTMLElement)
   const next = {

@@ -1,10 +1,10 @@
 import { createSignal } from 'solid-js'
 
-/** Where the focus was when its user asked to write. */
+/** The element that had the focus when focus for the composer was requested. */
 const [requestedAt, setRequestedAt] = createSignal<Element | null>(null)
 
 export { requestedAt, setRequestedAt }
 
-/** Whoever opens a task goes on in its composer, as soon as that takes text, and unless they have gone elsewhere
- * meanwhile. */
+/** Called when the user opens a task. Focuses its composer as soon as it accepts text, unless the user has moved the
+ * focus meanwhile. */
 export const requestComposerFocus = (): void => void setRequestedAt(document.activeElement)

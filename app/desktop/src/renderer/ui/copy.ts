@@ -2,7 +2,8 @@ import { createSignal, onCleanup } from 'solid-js'
 
 const COPIED_MS = 1200
 
-/** Copies texts, and tells for a moment which one was copied last, by its name where it has one. Empty for none. */
+/** Copies texts to the clipboard. After a copy, `copied` briefly returns the text's name, or the text itself if it has
+ * no name. Otherwise it returns an empty string. */
 export function createCopy() {
   const [copied, setCopied] = createSignal('')
   let timer: ReturnType<typeof setTimeout> | undefined

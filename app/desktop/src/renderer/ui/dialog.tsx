@@ -9,14 +9,14 @@ interface DialogProps {
   /** Id of the element that names the dialog. */
   labelledBy: string
   describedBy?: string
-  /** For news that cannot wait. */
+  /** For messages that need an immediate reaction. */
   isAlert?: boolean
   class?: string
   children: JSX.Element
 }
 
-/** A box over the page that keeps the focus until it closes: by Escape, by its own controls, or by a press on what lies
- * around it, as long as that loses nothing that was typed into a form. An element with `data-autofocus` gets the focus
+/** A modal box that keeps the focus until it closes: by Escape, by its own controls, or by a press outside. A press
+ * outside does not close it once the user has typed into a form in it. An element with `data-autofocus` is focused
  * first. */
 export function Dialog(props: DialogProps) {
   return (
@@ -26,10 +26,10 @@ export function Dialog(props: DialogProps) {
   )
 }
 
-/** Only the newest keeps the focus: a question may stand over a dialog. */
+/** Open dialogs, the newest last. Only the newest keeps the focus, since a question may open above a dialog. */
 const openDialogs: HTMLElement[] = []
 
-// No native modal dialog: it would make pickers inert that stand at the end of the document.
+// Not a native modal dialog, which would make pickers at the end of the document inert.
 function OpenDialog(props: DialogProps) {
   let panel!: HTMLDivElement
   let typedIn: Element | null = null
@@ -65,11 +65,11 @@ function OpenDialog(props: DialogProps) {
       role="presentation"
       on:mousedown={(event) => {
         if (event.target !== event.currentTarget) return
-        // That of a double click, whose first press has opened the dialog.
+        // Ignore the second press of a double click: the first one has opened the dialog.
         if (event.detail > 1) return event.preventDefault()
         const isTyped = typedIn?.isConnected
         if (!isTyped) props.onClose()
-        // The press would take the focus away from the form, or again from where it has gone back to.
+        // Otherwise the press would take the focus from the form, or from the element that has just got it back.
         if (isTyped || !panel.isConnected) event.preventDefault()
       }}
     >

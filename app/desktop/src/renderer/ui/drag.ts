@@ -1,13 +1,13 @@
 interface Drag {
-  /** How far the pointer has come since the press. */
+  /** Called with the distance in pixels from the start of the press. */
   onMove: (x: number, y: number) => void
   onEnd: () => void
 }
 
 let end: (() => void) | undefined
 
-/** Follows a pointer from its press until it is released or cancelled, also outside the window. There is one
- * drag at a time; the function ends it early, for an owner that goes away. */
+/** Follows a pointer from its press until it is released or cancelled, even outside the window. Only one drag runs at a
+ * time. The returned function ends it early, for an owner that is disposed. */
 export function startDrag(press: PointerEvent, drag: Drag): () => void {
   end?.()
   const handle = press.target instanceof Element ? press.target : undefined

@@ -2,22 +2,22 @@ import { onMount, Show } from 'solid-js'
 import { t } from '../text/t.ts'
 import type { EditConflict } from './edited.ts'
 
-/** Fails while the user has not said which text is to stay. */
+/** Throws if the user has not yet chosen which text to keep. */
 export function assertNoEditConflict(...texts: EditConflict[]): void {
   if (texts.some(({ theirs }) => theirs() !== undefined)) throw new Error(t('notSavedOverOthers'))
 }
 
-/** The pressed button goes with the question; what is left to do is to save. */
+/** Resolves the conflict and focuses the "Save" button, because the pressed button disappears. */
 const answering = (answer: () => void) => (event: { currentTarget: HTMLButtonElement }) => {
   const save = event.currentTarget.form?.querySelector<HTMLElement>('[type=submit]')
   answer()
   save?.focus()
 }
 
-/** Below a text that was changed elsewhere meanwhile. */
+/** Shown below a text that somebody else has changed while the user was editing it. */
 export const EditConflictPrompt = (props: { text: EditConflict }) => (
   <Show when={props.text.theirs() !== undefined}>
-    {/* It comes with a press on "Save", and the text may stand further down. */}
+    {/* Scroll into view: the prompt appears after a press on "Save", and the text may be further down. */}
     <div ref={(question) => onMount(() => question.scrollIntoView({ block: 'nearest' }))} class="field">
       <p class="message warning" role="alert">
         {t('textChangedElsewhere')}

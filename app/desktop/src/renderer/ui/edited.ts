@@ -1,15 +1,15 @@
 import { createSignal } from 'solid-js'
 
-/** A text that somebody else has changed while the user did, too. */
+/** A text that somebody else has changed while the user was editing it. */
 export interface EditConflict {
-  /** Nothing where nobody has, or where both have made the same of it. */
+  /** Returns the other person's text, or `undefined` if there is no conflict or both texts are equal. */
   theirs: () => string | undefined
   takeTheirs: () => void
   keepMine: () => void
 }
 
-/** What is stored, until the user changes it: a newer record must not replace what was typed. Nor may what was typed
- * replace unseen what others have written since. */
+/** Returns the stored value until the user edits it. A newer record must not replace what the user has typed. The typed
+ * text must not silently replace what others have written since. */
 export function createEdited<Value extends string>(stored: () => Value) {
   const [edited, setEdited] = createSignal<{ value: Value; from: Value }>()
   const value = () => edited()?.value ?? stored()

@@ -4,12 +4,12 @@ interface EscapeEntry {
   onClose: () => void
 }
 
-/** Everything that is open and closes on Escape, the newest last. */
+/** Open parts of the page that close on Escape, the newest last. */
 const open: EscapeEntry[] = []
 
-/** One press closes the newest entry alone, and no other listener of the page sees it. */
+/** Closes only the newest entry. No other listener on the page gets the event. */
 function handleEscape(event: KeyboardEvent): void {
-  // Escape in the middle of a composition belongs to the input method: it drops a syllable.
+  // During a composition, Escape belongs to the input method: it discards a syllable.
   if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return
   const newest = open.at(-1)
   if (!newest) return

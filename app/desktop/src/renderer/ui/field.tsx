@@ -6,11 +6,11 @@ interface FieldProps extends Omit<JSX.InputHTMLAttributes<HTMLInputElement>, 'on
   onInput: (value: string) => void
 }
 
-/** An input under its label. */
+/** An input with its label above. */
 export function Field(props: FieldProps) {
   const [own, rest] = splitProps(props, ['label', 'value', 'onInput'])
-  // The browser hides blanks around an e-mail address from the page. Writing back what it tells would move the
-  // cursor while the user types.
+  // For an e-mail address, the browser reports the value without surrounding spaces. Writing that value back would move
+  // the cursor while the user types.
   const follow = (input: HTMLInputElement) =>
     createRenderEffect(() => {
       if (input.value !== own.value) input.value = own.value

@@ -8,7 +8,7 @@ interface FloatingBoxProps extends JSX.HTMLAttributes<HTMLDivElement> {
   width: number
 }
 
-/** A box beside a control that nothing around the control can cut off. Show it only while it is open. */
+/** A box next to a control. Elements around the control cannot clip it. Render it only while it is open. */
 export const FloatingBox = (props: FloatingBoxProps) => (
   <Portal>
     <PlacedBox {...props} />

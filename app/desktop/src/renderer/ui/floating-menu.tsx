@@ -10,8 +10,8 @@ interface FloatingMenuProps extends MenuProps {
   widthPx?: number
 }
 
-/** A menu beside its button that no list around the button can cut off. Scrolling the button away closes it, and so does
- * another size of the window. */
+/** A menu next to its button. A list around the button cannot clip it. Closes when the button is scrolled away or the
+ * window is resized. */
 export function FloatingMenu(props: FloatingMenuProps) {
   return (
     <Portal>
@@ -33,8 +33,8 @@ function PlacedMenu(props: FloatingMenuProps) {
   onMount(() => {
     const top = () => button.getBoundingClientRect().top
     const openedAt = top()
-    // A scroll event may still come from before: the focus had just been moved to the button. And a conversation scrolls
-    // by itself, when a new card may have moved the button.
+    // Close only if the button has moved. A scroll event may be left over from focusing the button, and a conversation
+    // scrolls by itself when a new card appears.
     const follow = ({ target }: Event) => {
       if ((target as Node).contains(button) && Math.abs(top() - openedAt) > 1) props.onClose()
     }

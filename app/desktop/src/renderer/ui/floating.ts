@@ -3,11 +3,11 @@ import { type Accessor, createSignal, onCleanup, onMount } from 'solid-js'
 export type Placement = 'up' | 'down'
 
 interface FloatingPopoverInput {
-  /** Where the trigger stands in the window. */
+  /** Position of the trigger in the window. */
   anchor: { top: number; bottom: number; left: number }
   viewportWidth: number
   viewportHeight: number
-  /** Of the whole content, also of what is scrolled away. */
+  /** Height of the whole content, including what is scrolled out of view. */
   popoverHeight: number
   preferredPlacement: Placement
   preferredWidth: number
@@ -21,14 +21,14 @@ interface FloatingPopoverLayout {
   maxHeight: number
 }
 
-/** Between the popover and the edges of the window, and between it and its trigger. */
+/** Pixels between the popover and the edges of the window, and between the popover and its trigger. */
 const EDGE = 8
 const GAP = 6
 
 export const clamp = (value: number, min: number, max: number): number => Math.min(Math.max(value, min), max)
 
-/** Beside the trigger and inside the window: on the preferred side where the content fits there, else on the
- * side with more room. */
+/** Places the popover next to its trigger and inside the window: on the preferred side if the content fits there,
+ * otherwise on the side with more room. */
 function calculateFloatingPopoverLayout(input: FloatingPopoverInput): FloatingPopoverLayout {
   const { anchor, viewportWidth, viewportHeight, popoverHeight, preferredPlacement } = input
   const inside = Math.max(0, viewportHeight - 2 * EDGE)
@@ -60,17 +60,17 @@ interface FloatingOptions {
   popover: () => HTMLElement
   preferredPlacement: () => Placement
   preferredWidth: (viewportWidth: number) => number
-  /** Begins with the trigger unless told to end with it. */
+  /** Aligns the popover with the end of the trigger instead of its start. */
   align?: 'end'
 }
 
-/** Keeps a popover beside its trigger as long as the owner lives, whatever moves on the page. Nothing until the first
- * measurement. */
+/** Keeps a popover next to its trigger while the owner exists, whatever moves on the page. The layout is `undefined`
+ * until the first measurement. */
 export function createFloatingLayout(options: FloatingOptions): Accessor<FloatingPopoverLayout | undefined> {
   const [layout, setLayout] = createSignal<FloatingPopoverLayout>()
   const measure = () => {
     const popover = options.popover()
-    // The height of the box follows the limit that is set here; the two would chase each other.
+    // Measure the content instead of the box: the height of the box depends on the limit that is set here.
     const borders = popover.offsetHeight - popover.clientHeight
     const { top, bottom, left, right } = options.anchor.getBoundingClientRect()
     const preferredWidth = options.preferredWidth(innerWidth)
@@ -86,7 +86,8 @@ export function createFloatingLayout(options: FloatingOptions): Accessor<Floatin
     )
   }
   let frame = 0
-  /** No event tells that the trigger has moved: a list may be renewed around it. */
+  /** Measures in every frame, since no event reports that the trigger has moved, such as when a list is rendered
+   * again. */
   const follow = () => {
     measure()
     frame = requestAnimationFrame(follow)

@@ -4,9 +4,9 @@ import { createSignal, createUniqueId, type JSX, Show } from 'solid-js'
 import './folded-filters.css'
 
 interface FoldedFiltersProps {
-  /** On the button. */
+  /** Text of the button. */
   label: string
-  /** Names what it unfolds. */
+  /** Accessible name of the panel that the button opens. */
   panelLabel: string
   activeCount: number
   toggleTitle?: (expanded: boolean) => string
@@ -14,7 +14,7 @@ interface FoldedFiltersProps {
   children: JSX.Element
 }
 
-/** What a list shows, folded away until somebody wants to change it. */
+/** Filters of a list, hidden until the user opens them. */
 export function FoldedFilters(props: FoldedFiltersProps) {
   const panelId = createUniqueId()
   const [expanded, setExpanded] = createSignal(false)

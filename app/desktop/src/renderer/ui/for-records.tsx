@@ -6,8 +6,8 @@ interface ForRecordsProps<Item> {
   children: (record: Accessor<Item>) => JSX.Element
 }
 
-/** Like `For`, but an element belongs to the id of its record: it stays, with the focus, when a newer copy of the
- * record comes. */
+/** Like `For`, but with one element per record id. An element stays, and keeps the focus, when a newer copy of its
+ * record arrives. */
 export function ForRecords<Item extends { id: string }>(props: ForRecordsProps<Item>) {
   const records = createMemo(() => new Map(props.each.map((record) => [record.id, record])))
   const ids = createMemo(() => [...records().keys()])

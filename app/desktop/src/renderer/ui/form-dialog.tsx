@@ -7,30 +7,30 @@ import './form-dialog.css'
 
 interface FormDialogProps {
   title: string
-  /** Stands above the title: what the dialog is about. */
+  /** Shown above the title: what the dialog is about. */
   subject?: string
-  /** Of the cross; "Cancel" unless told otherwise. */
+  /** Label of the button with the cross. Defaults to "Cancel". */
   closeLabel?: string
-  /** Empty for none. */
+  /** Empty if there is no error. */
   error: string
   submitting: boolean
-  /** What the main button says; "Save" unless told otherwise. */
+  /** Label of the main button. Defaults to "Save". */
   saveLabel?: string
   saveIcon?: JSX.Element
-  /** Nothing can be saved yet. */
+  /** Disables the main button. */
   saveDisabled?: boolean
-  /** A save that has begun cannot be left, not even by the buttons. */
+  /** The dialog cannot be closed while it is saving, not even by its buttons. */
   waitsForSave?: boolean
   onClose: () => void
   onSubmit: () => void
   class?: string
-  /** Stands over the fields. */
+  /** Shown over the fields. */
   cover?: JSX.Element
   children: JSX.Element
 }
 
-/** An open dialog with fields that are saved together. While it saves only its own buttons close it: what the user
- * typed is still needed if that fails. */
+/** An open dialog whose fields are saved together. While it is saving, only its own buttons close it, because the typed
+ * text is still needed if saving fails. */
 export function FormDialog(props: FormDialogProps) {
   let form!: HTMLFormElement
   const titleId = createUniqueId()
@@ -59,7 +59,7 @@ export function FormDialog(props: FormDialogProps) {
           event.preventDefault()
           if (props.submitting || props.saveDisabled) return
           props.onSubmit()
-          // The field that refuses its value may have been scrolled out of sight.
+          // The field with the error may have been scrolled out of view.
           const refusal = event.currentTarget.querySelector('.form-dialog-body [role=alert]')
           refusal?.parentElement?.scrollIntoView({ block: 'nearest' })
         }}
@@ -86,8 +86,8 @@ export function FormDialog(props: FormDialogProps) {
         {props.cover}
         <footer
           class="dialog-foot"
-          // What is said from now on takes its room from the fields: the button stays under the pointer. The field that
-          // is left may say something before the press has ended.
+          // Fix the height of the form, so that a new message takes its space from the fields and the button stays
+          // under the pointer. A field may show a message when it loses the focus, before the press has ended.
           onPointerDown={() => {
             form.style.height = `${form.getBoundingClientRect().height}px`
           }}

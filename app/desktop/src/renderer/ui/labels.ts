@@ -1,4 +1,4 @@
-/** Two letters that stand for a name. */
+/** Returns two letters that represent a name. */
 export function shortLabel(name: string): string {
   const capitals = name.match(/[A-Z]/g) ?? []
   if (capitals.length > 1) return capitals.slice(0, 2).join('')
@@ -6,7 +6,7 @@ export function shortLabel(name: string): string {
   return (first && second ? first[0]! + second[0]! : firstCharacters(name)).toUpperCase()
 }
 
-/** Two letters that stand for a person, from a name or an e-mail address. */
+/** Returns two letters that represent a person. The value is a name or an e-mail address. */
 export function shortUserLabel(value: string): string {
   const text = value.trim()
   if (!text) return 'QM'
@@ -16,7 +16,7 @@ export function shortUserLabel(value: string): string {
   ).toUpperCase()
 }
 
-/** Whole characters: half of a pair would show as a box. */
+/** Returns whole characters: half of a surrogate pair would be shown as a box. */
 const firstCharacters = (text: string, count = 2) => [...text].slice(0, count).join('')
 
 export const clampPercent = (value: unknown): number =>

@@ -2,15 +2,16 @@ const MOTION_SELECTOR = '[data-motion-id]'
 const MOVE_DURATION_MS = 220
 const ENTER_DURATION_MS = 180
 const EASING = 'cubic-bezier(0.2, 0.8, 0.2, 1)'
-/** Classes that the list's owner sets while it scrolls or adds a page: nothing moves then. */
+/** Classes that the list's owner sets while the list scrolls or gets another page. Items are not animated then. */
 const SCROLLING_CLASS = 'is-scrolling'
 const APPENDING_CLASS = 'is-appending'
 
-/** Places count from the top of the list's content: scrolling it, or what grows above it, moves no item. */
+/** Positions relative to the top of the list's content: scrolling the list, or growing content above it, moves no
+ * item. */
 type Positions = Map<string, { element: HTMLElement; position: { left: number; top: number } }>
 
-/** Lets the items of a list glide to their new places when its order or its members change. Items carry their
- * id in `data-motion-id`. */
+/** Animates the items of a list to their new positions when their order or number changes. Items have their id in
+ * `data-motion-id`. */
 export function bindListMotion(list: HTMLElement): () => void {
   let positions = measureItems(list)
   let signature = itemSignature(list)
@@ -48,12 +49,13 @@ function animate(before: Positions, now: Positions): void {
   }
 }
 
-/** Lets an element that has just come appear softly. */
+/** Fades in an element that has just been added. */
 export function fadeIn(element: HTMLElement): void {
   element.animate([{ opacity: 0.36 }, { opacity: 1 }], { duration: ENTER_DURATION_MS, easing: EASING })
 }
 
-/** Lets an element that has just moved glide there from its old place, so many pixels away. */
+/** Animates an element that has just moved, starting from its old position. `x` and `y` are the distance to it in
+ * pixels. */
 export function moveFrom(element: HTMLElement, x: number, y: number): void {
   if (Math.abs(x) < 0.5 && Math.abs(y) < 0.5) return
   element.animate([{ transform: `translate(${x}px, ${y}px)` }, { transform: 'none' }], {

@@ -10,7 +10,7 @@ interface ListSearchProps {
   onRefresh: () => void
 }
 
-/** Above a list: what to look for in it, and a button that asks for it again. */
+/** A search field above a list, and a button that reloads the list. */
 export function ListSearch(props: ListSearchProps) {
   return (
     <search class="list-search" classList={{ loading: props.loading }}>
@@ -29,7 +29,7 @@ export function ListSearch(props: ListSearchProps) {
   )
 }
 
-/** It keeps the focus while the list loads, which a disabled button would lose. */
+/** Is not disabled while the list loads, because a disabled button would lose the focus. */
 export function RefreshButton(props: { label: string; loading: boolean; onRefresh: () => void }) {
   return (
     <button

@@ -3,7 +3,7 @@ import { Show } from 'solid-js'
 import { t } from '../text/t.ts'
 import './list-states.css'
 
-/** Stands where the first records of a list will be, once loading takes long enough to be seen. */
+/** Placeholder for the first records of a list. Appears only if loading takes long enough to be noticed. */
 export const LoadingCards = () => (
   <div class="loading-cards" role="status" aria-label={t('loading')}>
     <div />
@@ -12,7 +12,7 @@ export const LoadingCards = () => (
   </div>
 )
 
-/** Why a list could not be read or changed. Where it shows nothing else, trying again is offered. */
+/** Shows why a list could not be read or changed. Has a retry button if the list shows nothing else. */
 export const ListError = (props: { message: string; onRetry?: () => void; onClose: () => void }) => (
   <div class="list-error" role="alert">
     <p class="message error selectable">{props.message}</p>
@@ -36,11 +36,11 @@ export const ListError = (props: { message: string; onRetry?: () => void; onClos
 interface LoadMoreProps {
   loading: boolean
   onLoadMore: () => void | Promise<void>
-  /** The records above the button. Who loads more by the keyboard goes on at the first new one. */
+  /** The records above the button. If the user loads more by keyboard, the first new record is focused. */
   records?: () => Iterable<HTMLElement>
 }
 
-/** The button for the next page. */
+/** Button that loads the next page. */
 export function LoadMoreButton(props: LoadMoreProps) {
   async function loadMore(button: HTMLElement): Promise<void> {
     const records = () => [...(props.records?.() ?? [])]

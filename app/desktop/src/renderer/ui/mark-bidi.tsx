@@ -3,11 +3,12 @@ import { BIDI_CONTROLS, codeOf, escapeBidi } from '../lib/escape-bidi.ts'
 import { t } from '../text/t.ts'
 import './mark-bidi.css'
 
-/** Beyond this they are drawn as plain text: each mark is a box, and a file can hold a quarter of a million. */
+/** Maximum number of marks. Texts with more are shown as plain text: each mark is an element, and a file can contain a
+ * quarter of a million. */
 const MAX_MARKS = 1000
 
-/** For code, commands, paths, and names of branches and people: characters that turn the direction of text stand there
- * as small marks and turn nothing. What is copied is the stored text, and Arabic and Hebrew words read as ever. */
+/** Shows control characters that change the text direction as small marks without any effect. For code, commands,
+ * paths, and names of branches and people. Copying gives the stored text, and Arabic and Hebrew words read as usual. */
 export const markBidi = (text: string | undefined): JSX.Element =>
   text && BIDI_CONTROLS.test(text) ? bidiPieces(text) : text
 

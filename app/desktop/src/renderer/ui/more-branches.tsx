@@ -1,10 +1,10 @@
 import { Show } from 'solid-js'
 import { t } from '../text/t.ts'
 
-/** Whoever looks for another one types a part of its name. */
+/** Maximum number of branches in a list. Users find others by typing a part of the name. */
 export const MAX_SHOWN_BRANCHES = 100
 
-/** Ends a list of branches that holds only some of them. */
+/** Shown at the end of a list that contains only some of the branches. */
 export const MoreBranches = (props: { count: number }) => (
   <Show when={props.count > 0}>
     <p class="message">{t('moreBranches', { count: props.count })}</p>

@@ -1,5 +1,6 @@
-/** A double click presses a button once. Its second press would fall on what the first one has brought, or undo it.
- * Where people go on step by step, `data-each-press` lets every press count. */
+/** Counts a double click on a button or link as a single click. The second click would hit what the first one has
+ * opened, or undo its effect. With `data-each-press`, every click counts, for buttons that users click several times in
+ * a row. */
 export function countDoubleClicksOnce(): void {
   const skip = (event: MouseEvent) => {
     const once = 'a, button:not([data-each-press])'

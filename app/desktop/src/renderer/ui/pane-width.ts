@@ -6,11 +6,11 @@ interface Limits {
   initial: number
   min: number
   max: number
-  /** Which way the pointer goes to make the pane wider. */
+  /** Direction in which the pointer moves to make the pane wider. */
   grows: 'right' | 'left'
 }
 
-/** The width of a side pane, which the user drags and finds again. */
+/** The width of a side pane. The user changes it by dragging, and it is stored. */
 export function createPaneWidth({ storageKey, initial, min, max, grows }: Limits) {
   const within = (width: number) => Math.round(Math.min(max, Math.max(min, width)))
   const stored = Number.parseFloat(localStorage.getItem(storageKey) ?? '')
@@ -34,7 +34,7 @@ export function createPaneWidth({ storageKey, initial, min, max, grows }: Limits
         },
       })
     },
-    /** By keyboard; the pixels that the handle moves to the right. */
+    /** For the keyboard. Positive numbers move the handle to the right. */
     moveHandle(pixels: number): void {
       setWidth(within(width() + pixels * direction))
       store()

@@ -6,19 +6,20 @@ import './composer.css'
 const IME_COMPOSITION_END_GUARD_MS = 30
 
 interface PromptBoxProps {
-  /** Names the box. */
+  /** Accessible name of the text box. */
   label?: string
   text: string
   placeholder: string
   disabled: boolean
   onType: (text: string) => void
   onPaste?: (event: ClipboardEvent) => void
-  /** Of files. */
+  /** Called when files are dropped. */
   onDrop?: (event: DragEvent) => void
   onSend: () => void
 }
 
-/** Enter sends; with Shift it breaks the line. While an input method composes, Enter belongs to it. */
+/** The text box for a prompt. Enter sends the prompt, and Shift+Enter starts a new line. While an input method composes
+ * text, Enter belongs to the input method. */
 export function PromptBox(props: PromptBoxProps) {
   let box!: HTMLTextAreaElement
   let composing = false
@@ -64,8 +65,8 @@ export function PromptBox(props: PromptBoxProps) {
   )
 }
 
-/** For the buttons around the box. Those of what is done go away, and would take the focus with them; whoever has gone
- * elsewhere meanwhile stays there. */
+/** Focuses the text box after a click on a button around it. Such a button may disappear when its action is done, and
+ * the focus with it. If the user has moved the focus elsewhere meanwhile, it stays there. */
 export function focusPromptBox(composer: HTMLElement): void {
   const at = document.activeElement
   if (at === document.body || composer.contains(at)) composer.querySelector('textarea')?.focus()

@@ -1,23 +1,24 @@
 import { createSignal } from 'solid-js'
 
 export interface Question {
-  /** What stands after an empty line explains it. */
+  /** The question. Text after an empty line explains it. */
   text: string
-  /** What its button says. Without one there is nothing to decide: the user only has to know. */
+  /** Label of the button that confirms. Without a label there is nothing to decide, and the text is only
+   * information. */
   confirmLabel?: string
-  /** What the other button says, if that does more than "Cancel". */
+  /** Label of the other button, if it does more than "Cancel". */
   refusal?: string
-  /** Something would be gone for good: Enter alone does not do it. */
+  /** True if something would be lost permanently. Enter alone does not confirm then. */
   isDestructive?: boolean
 }
 
 const [question, setQuestion] = createSignal<Question & { answer: (yes: boolean) => void }>()
 
-/** The one that waits for its answer. */
+/** The question that is waiting for an answer. */
 export { question }
 
-/** Asks the user whether to go on. The page runs on meanwhile: before acting, look whether what was asked about is still
- * so. */
+/** Asks the user for confirmation. The page keeps running meanwhile, so check that the question still applies before
+ * acting. */
 export const ask = (asked: Question): Promise<boolean> =>
   new Promise((settle) => {
     question()?.answer(false)

@@ -4,8 +4,8 @@ import { messageOf } from '../lib/log.ts'
 
 export type RecordDialog<Item> = ReturnType<typeof createRecordDialog<Item>>
 
-/** A dialog that creates a record, or edits the one it was opened for. What the user typed stays in it while a
- * save runs and after one that failed. */
+/** A dialog that creates a record, or edits the one it was opened with. What the user typed stays in the dialog while
+ * it is saving and after an error. */
 export function createRecordDialog<Item>() {
   const openings = createStaleGuard()
   let isThisOpening = openings.begin()
@@ -20,13 +20,13 @@ export function createRecordDialog<Item>() {
   }
   return {
     open,
-    /** Nothing in the dialog for a new one. A newer record may follow while the dialog is open. */
+    /** The record to edit, or `undefined` for a new one. Can change to a newer copy while the dialog is open. */
     editing,
     submitting,
     error,
     setError,
-    /** Saves what is in the dialog and closes it, which is answered with true. How a save ends that the user did not wait
-     * for, no later opening hears; the work is told whether anybody still waits for it. */
+    /** Runs `work`, closes the dialog and resolves to `true`. If the user closes the dialog earlier, the result of the
+     * save is ignored, even if the dialog has been opened again. `work` can check whether the user is still waiting. */
     async save(work: (isWanted: () => boolean) => Promise<void>, failure: string): Promise<boolean> {
       const isStillOpen = isThisOpening
       setSubmitting(true)
@@ -43,7 +43,7 @@ export function createRecordDialog<Item>() {
         if (isStillOpen()) setSubmitting(false)
       }
     },
-    /** Without a record a new one is made. */
+    /** Opens the dialog. Without a record, it creates a new one. */
     show(item?: Item): void {
       isThisOpening = openings.begin()
       setSubmitting(false)
@@ -51,8 +51,8 @@ export function createRecordDialog<Item>() {
       setEditing(() => item)
       setOpen(true)
     },
-    /** Takes over what others have changed in the edited record since it was listed: what the user leaves alone in
-     * the dialog must not undo it. */
+    /** Loads the newest copy of the edited record, which others may have changed since it was listed. Saving must not
+     * undo their changes in fields that the user leaves alone. */
     async renew(read: (item: Item) => Promise<Item>): Promise<void> {
       const isStillOpen = isThisOpening
       const newest = await read(editing()!)

@@ -1,11 +1,11 @@
 import { onCleanup } from 'solid-js'
 import { tabStops } from './focus.ts'
 
-/** Each list with the selector of its records; none for a text that the up and down keys scroll. */
+/** Lists, each with the selector of its records. The selector is empty for a text that Up and Down scroll. */
 const lists = new Map<HTMLElement, string>()
 
-/** Makes a list one stop of the Tab key, however much it holds: up and down lead from record to record, right and left to
- * what can be done with one. */
+/** Makes a list a single stop for the Tab key, however many controls it contains. Up and Down move from record to
+ * record, Left and Right through the controls of a record. */
 export function rovingFocus(list: HTMLElement, records = ''): void {
   if (lists.set(list, records).size === 1) addEventListener('keydown', handleKey)
   onCleanup(() => {
@@ -23,7 +23,7 @@ const isInView = (element: HTMLElement, list: HTMLElement): boolean => {
 const controlsOf = (record: HTMLElement) =>
   [record, ...tabStops(record)].filter(({ tabIndex }) => tabIndex >= 0)
 
-/** On the window, after everybody who has a use of their own for the key. */
+/** Listens on the window, so other handlers of the key run first. */
 function handleKey(event: KeyboardEvent): void {
   const at = document.activeElement
   if (!at || event.defaultPrevented || event.ctrlKey || event.altKey || event.metaKey) return
@@ -37,7 +37,7 @@ function handleKey(event: KeyboardEvent): void {
   next.focus()
 }
 
-/** Nothing where the browser's own way is right. */
+/** Returns `undefined` if the browser's own Tab order is right. */
 function nextStop(at: Element, list: HTMLElement | undefined, isBack: boolean): HTMLElement | undefined {
   const from = list ?? at
   const stops = tabStops(at.closest('[aria-modal=true]') ?? document.body).filter(
@@ -48,12 +48,12 @@ function nextStop(at: Element, list: HTMLElement | undefined, isBack: boolean): 
   const next = isBack ? (ahead.at(-1) ?? stops.at(-1)) : (ahead[0] ?? stops[0])
   const nextList = listOf(next)
   if (!nextList) return list && next
-  // What covers a list hides it, but not its text.
+  // Skip a list that is covered. The list is hidden then, although its text can still be visible.
   const isCovered = !nextList.checkVisibility({ visibilityProperty: true })
   return isCovered ? nextStop(nextList, nextList, isBack) : entryOf(nextList)
 }
 
-/** What is chosen, else the first that can be seen. */
+/** Returns the selected control, or the first one in view. */
 function entryOf(list: HTMLElement): HTMLElement | undefined {
   if (list.tabIndex >= 0) return list
   const stops = tabStops(list)

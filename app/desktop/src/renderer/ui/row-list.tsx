@@ -6,19 +6,19 @@ interface RowListProps<Row> {
   rows: readonly Row[]
   rowHeight: number
   label: string
-  /** Makes one control. Tab reaches only one of them; the arrow keys lead to the others. */
+  /** Renders the only control of a row. Tab reaches only one row, and the arrow keys move to the others. */
   children: (row: () => Row, tabIndex: () => 0 | -1) => JSX.Element
 }
 
-/** Rows kept beyond each end of those in view. */
+/** Rows rendered beyond each end of the view. */
 const OVERSCAN = 8
 
-/** A scrolled list of rows that are all of one height. Only those in view exist, so that it may be as long as it
- * wants. */
+/** A scrollable list whose rows all have the same height. Only the rows in view are rendered, so the list can have any
+ * length. */
 export function RowList<Row>(props: RowListProps<Row>) {
   let list!: HTMLDivElement
   const [view, setView] = createSignal({ top: 0, height: 0 })
-  /** The row that has the focus, or had it last. */
+  /** Index of the row that has the focus, or had it last. */
   const [held, setHeld] = createSignal(0)
   const current = () => clamp(held(), 0, Math.max(0, props.rows.length - 1))
 

@@ -6,17 +6,18 @@ import { createVirtualRows } from './virtual-rows.ts'
 interface RowsInViewProps<Item> {
   each: readonly Item[]
   scroller: () => HTMLElement
-  /** The usual height of a row with the space below it; pixels. */
+  /** Typical height of a row in pixels, including the space below it. */
   estimate: number
-  /** What stands for the rows that do not exist. */
+  /** Element that takes the space of rows that are not rendered. */
   spacer: 'li' | 'tr'
-  /** The id of the record that is in view at first. */
+  /** Id of the record to scroll to at first. */
   first?: string
-  /** Answers one element, which stays as long as its record is near the view. */
+  /** Renders one element, which is kept as long as its record is near the view. */
   children: (record: Accessor<Item>, position: Accessor<number>) => JSX.Element
 }
 
-/** The rows of a long list or table that are in view, and a few around them, between empty ones that keep its height. */
+/** Renders only those rows of a long list or table that are in view, and a few around them. Empty rows keep the total
+ * height. */
 export function RowsInView<Item extends { id: string }>(props: RowsInViewProps<Item>) {
   const records = createMemo(() => new Map(props.each.map((record) => [record.id, record])))
   const keys = createMemo(() => [...records().keys()])
@@ -37,7 +38,7 @@ export function RowsInView<Item extends { id: string }>(props: RowsInViewProps<I
     rows.measure(row, key)
     row.addEventListener('focusin', () => rows.hold(key))
     row.addEventListener('focusout', ({ relatedTarget }) => {
-      // A row that moves loses the focus for a moment, to nobody.
+      // A row that is moved loses the focus for a moment, and no other element gets it.
       if (relatedTarget instanceof Node && !row.contains(relatedTarget)) rows.hold('')
     })
     return row

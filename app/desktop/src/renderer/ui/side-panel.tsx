@@ -5,13 +5,13 @@ import './side-panel.css'
 
 interface SidePanelProps {
   title: string
-  /** Beside the title. */
+  /** Shown next to the title. */
   actions?: JSX.Element
   onClose?: () => void
   children: JSX.Element
 }
 
-/** One of the panels beside a conversation. */
+/** A panel next to a conversation. */
 export const SidePanel = (props: SidePanelProps) => (
   <aside class="pane side-panel" aria-label={props.title}>
     <header class="bar">

@@ -1,7 +1,7 @@
 import { For } from 'solid-js'
 import './steady-label.css'
 
-/** A label that changes without moving anything: it is always as wide as the widest of its texts. */
+/** A label that does not move its surroundings when it changes: it is always as wide as the widest of its texts. */
 export function SteadyLabel(props: { texts: string[]; shown: string }) {
   return (
     <span class="steady-label">

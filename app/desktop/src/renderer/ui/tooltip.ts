@@ -6,11 +6,11 @@ const EDGE_PX = 8
 const GAP_PX = 6
 
 let bubble: HTMLElement | undefined
-/** Whose text the bubble shows. */
+/** The element whose text is shown. */
 let owner: HTMLElement | undefined
 
-/** Shows a text beside an element while the pointer or the keyboard is on it, at once and also where the browser's
- * own tooltip never comes. Without a text there is no tip. */
+/** Shows a text next to an element while the pointer or the keyboard focus is on it. The text appears at once, and also
+ * where the browser's own tooltip never appears. An empty text shows nothing. */
 export function bindTooltip(element: HTMLElement, text: () => string): void {
   createEffect(() => {
     element.setAttribute('aria-description', text())
@@ -43,13 +43,14 @@ function hide(element: HTMLElement): void {
   bubble.hidden = true
 }
 
-/** One for the whole page. The texts are read from the elements that have them. */
+/** Creates the tooltip for the whole page. Screen readers ignore it and read the text from the element itself. */
 function makeBubble(): HTMLElement {
   const made = document.createElement('div')
   made.className = 'tip'
   made.ariaHidden = 'true'
   document.body.append(made)
-  // What is under the pointer moves away without its leaving. A conversation that scrolls by itself moves nothing else.
+  // Scrolling moves an element away from the pointer without a "pointerleave" event. A conversation that scrolls by
+  // itself does not move elements outside it.
   document.addEventListener(
     'scroll',
     ({ target }) => owner && (target as Node).contains(owner) && hide(owner),

@@ -1,9 +1,10 @@
 import { onCleanup } from 'solid-js'
 
-/** A wheel or a key moves a view over many frames. Without a new one for so long it has come to rest. */
+/** Time without input after which a move has ended. A wheel or a key scrolls a view over many frames. */
 const IDLE_MS = 150
 
-/** The reader of a growing view moves it up. To follow its end then would bring them back before they have left it. */
+/** Tracks whether the user is scrolling up in a view that grows. Scrolling to the new end meanwhile would bring the
+ * user back before they have left it. */
 export function createUpwardMove(onIdle: () => void) {
   let timer: ReturnType<typeof setTimeout> | undefined
   function end(): void {

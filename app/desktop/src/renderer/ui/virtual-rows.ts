@@ -1,28 +1,28 @@
 import { type Accessor, createMemo, createSignal, onCleanup, onMount } from 'solid-js'
 
 interface VirtualRowsOptions {
-  /** One for each row, from top to bottom. */
+  /** One key for each row, from top to bottom. */
   keys: Accessor<readonly string[]>
   scroller: () => HTMLElement
-  /** Of a row that has not been measured yet; pixels, as the next. */
+  /** Height in pixels of a row that has not been measured yet. `gap` is in pixels, too. */
   estimate: number
   gap: number
-  /** Rows kept beyond each end of those in view. */
+  /** Rows rendered beyond each end of the view. */
   overscan: number
 }
 
-/** Which rows of a long list have to exist, and where they stand. A row keeps its element as long as it exists,
- * wherever it moves. */
+/** Computes which rows of a long list have to be rendered, and their positions. A row keeps its element while it is
+ * rendered, wherever it moves. */
 export function createVirtualRows({ keys, scroller, estimate, gap, overscan }: VirtualRowsOptions) {
   const heights = new Map<string, number>()
   const [measured, countMeasured] = createSignal(0)
   const [top, setTop] = createSignal(0)
   const [height, setHeight] = createSignal(0)
-  /** The row with the focus stays, however far the list is scrolled. */
+  /** Key of the focused row, which stays rendered however far the list is scrolled. */
   const [held, setHeld] = createSignal('')
 
   const indexes = createMemo(() => new Map(keys().map((key, index) => [key, index])))
-  /** Where each row begins, and the next one after the last. */
+  /** Start position of each row, followed by the end of the last one. */
   const starts = createMemo(() => {
     measured()
     const starts = [0]
@@ -57,13 +57,13 @@ export function createVirtualRows({ keys, scroller, estimate, gap, overscan }: V
       const index = indexes().get(key)
       const size = borderBoxSize[0]!.blockSize
       const grown = size - (heights.get(key) ?? estimate)
-      // A row that has just gone tells of a height of 0.
+      // A row that has just been removed reports a height of 0.
       if (index === undefined || !target.isConnected || !grown) continue
       heights.set(key, size)
       if (starts()[index + 1]! <= scroller().scrollTop) above += grown
     }
     countMeasured((count) => count + 1)
-    // What the user looks at stays where it is.
+    // Keep the visible rows where they are.
     if (above) scroller().scrollTop += above
   })
   const viewSize = new ResizeObserver(readView)
@@ -81,16 +81,16 @@ export function createVirtualRows({ keys, scroller, estimate, gap, overscan }: V
     readView,
     totalSize: () => Math.max(0, starts().at(-1)! - gap),
     startOf: (key: string): number => starts()[indexes().get(key) ?? 0]!,
-    /** With the gap below it. */
+    /** Includes the gap below the row. */
     endOf: (key: string): number => starts()[(indexes().get(key) ?? -1) + 1]!,
-    /** Follows the height of what a row holds. */
+    /** Tracks the height of a row's content. */
     measure(content: Element, key: string): void {
       keyOf.set(content, key)
       rowSizes.observe(content)
       onCleanup(() => rowSizes.unobserve(content))
     },
     hold: setHeld,
-    /** Scrolls a row into view when it is not there. */
+    /** Scrolls a row into view unless it is visible already. */
     reveal(key: string): void {
       const start = starts()[indexes().get(key)!]!
       const end = starts()[indexes().get(key)! + 1]!
@@ -101,7 +101,7 @@ export function createVirtualRows({ keys, scroller, estimate, gap, overscan }: V
   }
 }
 
-/** The last row that begins at or before a place. */
+/** Returns the index of the last row that starts at or before a position. */
 function rowAt(starts: readonly number[], index: number): number {
   let low = 0
   let high = starts.length - 1

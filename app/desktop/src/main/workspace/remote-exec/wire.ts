@@ -1,17 +1,18 @@
-// What `quillmere-remote-exec` and the application say to each other.
+// Protocol between `quillmere-remote-exec` and the application.
 
-/** One line of JSON begins a connection. */
+/** The request: the first line of a connection, in JSON. */
 export interface RemoteExecRequest {
   token: string
-  /** Absent for the folder of the session. */
+  /** Defaults to the folder of the session. */
   cwd?: string
-  /** A program with its arguments, or a line for the user's shell. */
+  /** A program with its arguments, or a command line for the user's shell. */
   command: string[] | string
-  /** For the command's standard input, as `printf %b` takes it between single quotes: that is in every shell. */
+  /** Standard input of the command, escaped for `printf %b` in single quotes. Every shell has `printf`. */
   input: string
 }
 
-/** The answer: output as it comes, and at the end the exit code. Each part stands behind its kind and length. */
+/** A part of the response: output as it arrives, and the exit code at the end. A header with kind and length precedes
+ * each part. */
 interface Part {
   kind: (typeof kinds)[number]
   content: Buffer

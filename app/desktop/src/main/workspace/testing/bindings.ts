@@ -2,7 +2,7 @@ import { appendFileSync } from 'node:fs'
 import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { clone, createOrigin, git } from './repositories.ts'
 
-/** The binding of a task whose worktree lies at a path. */
+/** Returns the binding of a task whose worktree has the given path. */
 export const bindingOf = (worktreePath: string, location?: WorkspaceLocation): TaskWorkspaceBinding => ({
   taskId: 'task_1',
   projectId: 'project_1',
@@ -21,7 +21,7 @@ export const bindingOf = (worktreePath: string, location?: WorkspaceLocation): T
   updatedAt: '',
 })
 
-/** A task's worktree on the branch "task", inside the user's checkout of an origin. */
+/** Creates a task's worktree on the branch "task", inside the user's checkout of an origin. */
 export function taskWorktree(files?: Record<string, string>) {
   const origin = createOrigin(files)
   const checkout = clone(origin)

@@ -11,8 +11,8 @@ const gitFolders = ({ checkout, worktree }: Repository) =>
     existsSync(join(path, '.git')),
   )
 
-/** Every commit, and every file and message in one, that somebody can find: from the refs and heads of the repositories
- * here, without their logs. */
+/** Returns the ids of all objects that can be reached from the refs and heads of the repositories: commits with their
+ * messages, and files. Reflogs are ignored. */
 const reachable = (repository: Repository) =>
   new Set(
     gitFolders(repository).flatMap((path) =>
@@ -20,7 +20,7 @@ const reachable = (repository: Repository) =>
     ),
   )
 
-/** Every file in the worktree with its content, ignored ones too. */
+/** Returns every file in the worktree with its content, including ignored files. */
 export function files(folder: string, below = ''): Map<string, string> {
   const found = new Map<string, string>()
   for (const name of readdirSync(join(folder, below))) {
@@ -33,7 +33,7 @@ export function files(folder: string, below = ''): Map<string, string> {
   return found
 }
 
-/** The contents in the index, by path. */
+/** Returns the ids of the contents in the index, by path. */
 const staged = ({ worktree }: Repository) =>
   Array.from(
     git(worktree, 'ls-files', '--stage').matchAll(/^100\d+ (\w+) \d\t(.+)$/gm),
@@ -45,14 +45,15 @@ const blobId = (content: string) =>
     .update(`blob ${Buffer.byteLength(content)}\0${content}`)
     .digest('hex')
 
-/** All that a task's repository and worktree hold now. */
+/** Returns everything that a task's repository and worktree contain now. */
 export const everything = (repository: Repository) => ({
   objects: reachable(repository),
   files: files(repository.worktree),
   index: staged(repository),
 })
 
-/** What was there and cannot be found any more: neither in a commit nor where it lay, nor was it `listed` to go. */
+/** Returns what has been lost since `before`: contents that are neither in a commit nor at their old path. Paths in
+ * `listed` were meant to be deleted. */
 export function lostSince(
   before: ReturnType<typeof everything>,
   repository: Repository,

@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process'
 
-/** A process that has ended can stand in the system's list until somebody asks how. */
+/** True if a process is running. An exited process stays in the system's list until its parent has read the exit
+ * code. */
 export const isAlive = (pid: string | number): boolean =>
   /^[^Z]/.test(spawnSync('ps', ['-o', 'stat=', '-p', `${pid}`], { encoding: 'utf8' }).stdout)

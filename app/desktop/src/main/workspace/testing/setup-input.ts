@@ -2,7 +2,7 @@ import type { WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
 
 let count = 0
 
-/** A complete request for a task of its own. */
+/** Returns a complete set-up request for a new task. */
 export function setupInput(
   repositoryUrl: string,
   repository: Pick<WorkspaceSetupInput, 'existingRepoPath' | 'projectRoot'>,

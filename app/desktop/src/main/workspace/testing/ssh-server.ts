@@ -6,10 +6,11 @@ import { delimiter, join } from 'node:path'
 
 const sshd = ['/usr/sbin/sshd', '/usr/bin/sshd'].find(existsSync)
 
-/** For `test.skipIf`. */
+/** True if no SSH server is installed, for `test.skipIf`. */
 export const sshMissing = !sshd
 
-/** `ssh` reads the account's own settings whatever HOME says, so the one that is found first names ours. */
+/** Creates keys and settings for the SSH client. `ssh` reads the account's own settings whatever HOME says, so a script
+ * earlier in the search path starts it with the test's settings. */
 function prepareClient(folder: string, config: string): void {
   if (existsSync(config)) return
   const bin = join(folder, 'bin')
@@ -32,7 +33,7 @@ const freePort = () =>
     })
   })
 
-/** Answers the server with its port. Another program may have taken a free one before the server did. */
+/** Starts the server and returns it with its port. Retries if another program has taken the free port meanwhile. */
 async function serve(config: string): Promise<{ server: ChildProcess; port: number }> {
   for (;;) {
     const port = await freePort()
@@ -51,8 +52,8 @@ async function serve(config: string): Promise<{ server: ChildProcess; port: numb
   }
 }
 
-/** A way to a port that holds everything up for a while, as a distance does. Whoever runs programs over it has to
- * leave this process free to pass on what they say. */
+/** Starts a proxy that delays all data to and from a port, like a distant host. The proxy runs in this process, so do
+ * not block it while a program uses the connection. */
 async function longWay(port: number, delayMs: number) {
   let connections = 0
   const nearEnds = new Set<Socket>()
@@ -86,40 +87,40 @@ export interface SshHost {
   strangerTarget: string
   /** Connects to the host as if for the first time. */
   unknownTarget: string
-  /** Finds another key than the last time. */
+  /** Connects to a host whose key has changed since the last time. */
   changedTarget: string
-  /** All connections share the first one's. */
+  /** Shares the first connection for all commands. */
   sharedTarget: string
-  /** Nothing listens there. */
+  /** Connects to a port where nothing listens. */
   closedTarget: string
-  /** Connects over a long way. With anything behind it, it is another name for the same host. */
+  /** Connects through the slow proxy. With any suffix, this is another name for the same host. */
   farTarget: string
-  /** How many connections have gone the long way. */
+  /** Number of connections made through the slow proxy. */
   farConnections(): number
-  /** From now on nothing that is sent over these connections arrives. Nobody is told. */
+  /** Drops everything that is sent over the current connections through the proxy, without any error. */
   loseFarConnections(): void
-  /** Ends all connections. What they have started goes on. */
+  /** Closes all connections. Programs started over them keep running. */
   cutConnections(): void
   /** Ends the server and all connections. */
   end(): void
 }
 
 export interface SshHostOptions {
-  /** What is printed before every command. After that the file "login" of the home folder is read. */
+  /** Printed before every command. After that, the file "login" in the home folder is run. */
   greeting?: string
-  /** The program that runs every command, in place of the account's own shell. */
+  /** The program that runs every command instead of the account's own shell. */
   shell?: string
   /** The search path on the host. */
   path?: string
-  /** What the long way takes in each direction. */
+  /** Delay of the slow proxy in each direction. */
   delayMs?: number
-  /** How many connections may be on their way at once. */
+  /** Maximum connections that may be opening at the same time. */
   maxStartups?: number
 }
 
 let count = 0
 
-/** Starts a real SSH server on this machine with a home folder of its own. */
+/** Starts a real SSH server on this machine with its own home folder. */
 export async function startSshServer(home: string, options: SshHostOptions = {}): Promise<SshHost> {
   const folder = join(home, 'ssh')
   const config = join(folder, 'config')
@@ -177,7 +178,7 @@ export async function startSshServer(home: string, options: SshHostOptions = {})
       `  UserKnownHostsFile ${known}`,
       '  GlobalKnownHostsFile /dev/null',
       '  LogLevel ERROR',
-      // Saves a third of the time of a connection.
+      // Reduces the time to connect by a third.
       '  KexAlgorithms curve25519-sha256',
       ...more,
       '',
@@ -200,7 +201,7 @@ export async function startSshServer(home: string, options: SshHostOptions = {})
         `  ControlPath ${join(folder, '%C')}`,
       ),
   )
-  // Each connection has a process of its own, which would go on without the server.
+  // Each connection has its own process, which would keep running without the server.
   const cutConnections = () => spawnSync('pkill', ['-P', `${server.pid}`])
   return {
     target: name,

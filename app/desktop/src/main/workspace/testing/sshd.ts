@@ -9,7 +9,7 @@ afterAll(() => {
   for (const host of hosts) host.end()
 })
 
-/** Starts a real SSH server on this machine, whose home folder is the test's. */
+/** Starts a real SSH server on this machine with the test's home folder. It is ended after the tests. */
 export async function startSshHost(options?: SshHostOptions): Promise<SshHost> {
   const host = await startSshServer(testFolder, options)
   hosts.push(host)

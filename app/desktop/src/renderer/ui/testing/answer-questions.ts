@@ -2,7 +2,7 @@ import { createEffect, createRoot } from 'solid-js'
 import { onTestFinished } from 'vitest'
 import { type Question, question } from '../question.ts'
 
-/** Stands for the user until the test ends: says yes to every question of the page, or what the test says. */
+/** Answers every question of the page until the test ends: with yes, or with the result of `answer`. */
 export function answerQuestions(answer: (question: Question) => boolean = () => true): void {
   createRoot((close) => {
     onTestFinished(close)
