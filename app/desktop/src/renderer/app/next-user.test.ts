@@ -11,7 +11,7 @@ import { openWork, seedTasks } from './prompts/testing/open-work.ts'
 
 const kit = useCloud()
 beforeEach(hurry)
-/** Place of the quick messages. The other places are task ids. */
+/** A `place` is either this key, for the quick messages, or the id of a task. */
 const CHAT = 'chat'
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 const seeds = (process.env.STORM_SEEDS ?? '1,2,3').split(',').map(Number)
@@ -21,7 +21,7 @@ interface Person {
   name: string
   session: AuthSession
   tasks: Task[]
-  /** Expected composer text, by place. */
+  /** Expected composer texts, by place. */
   drafts: Map<string, string>
   prompts: { text: string; place: string }[]
   /** Turns that agents have started by themselves. */

@@ -46,8 +46,8 @@ export function TaskArea(props: { app: AppStore; actions: AppActions; session: A
         begin: actions.workflowActions.startCreateWorkflow,
       }
     const workflow = workflows.active()
-    // The list shows the user's own tasks first. A new member of a project with tasks of others does not have to create
-    // one.
+    // At first the list shows only the user's own tasks. A new member should look at the tasks of others before
+    // creating one.
     if (workflow?.status !== 'active' || workflow.activeTasks) return
     if (tasks.statusFilter() !== 'all' || !isEmpty(tasks)) return
     return { name: t('createTask'), begin: actions.taskDialog.startCreateTask }

@@ -70,7 +70,7 @@ function parseSession(text: string): AuthSession | null {
   }
 }
 
-// The account calls
+// Account calls
 
 export const loginWithEmail = (input: { email: string; password: string }) =>
   signIn('/auth/login', input, null)

@@ -110,7 +110,7 @@ const awaitReturn = (since: number): void => {
 /** Returns the error for a call that did not reach the cloud. Its message replaces the browser's own, which means
  * nothing to users. */
 function notReached(cause: unknown): CloudUnreachableError {
-  // The first return after an outage counts at once.
+  // The cooldown starts at the last return, so the first success after an outage usually counts as a return at once.
   awaitReturn(returnedAt)
   return new CloudUnreachableError(unreachable[currentLanguage()], cause)
 }

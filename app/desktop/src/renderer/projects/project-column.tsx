@@ -95,7 +95,8 @@ function Projects(props: ProjectColumnProps) {
             scroller={() => list}
             estimate={CARD_PX}
             spacer="li"
-            // The column is expanded to look for another project than this one.
+            // When the column is expanded, scroll to the open project, from which the user wants to switch to another
+            // one.
             first={projects.activeId()}
           >
             {(project, position) => (

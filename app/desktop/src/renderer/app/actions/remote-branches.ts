@@ -5,7 +5,7 @@ import { createSignal } from 'solid-js'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
 
-/** After this time the user is told that loading takes long. A later result is still used. */
+/** After this time, the dialog shows that loading takes long. A later result is still used. */
 const LONG_MS = 8000
 const NO_BRANCHES = ['origin/main']
 

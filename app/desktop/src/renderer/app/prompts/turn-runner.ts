@@ -265,8 +265,8 @@ export function createTurnRunner(
     for (const job of turnJobs()) void follow(job)
     const isRunning = ({ id, task }: QueuedTaskRequest) => turns.turnOf(task.id)?.runId === id
     const left = queue.all().filter((request) => !isRunning(request))
-    // If the main process does not know a prompt, no agent has received it. This does not hold after a restart of the
-    // application, which has another window id.
+    // After a restart of the application, an agent may have received the prompt before. In the same window this is
+    // impossible, because the main process would still know the turn.
     const isCutOff = ({ state, window }: QueuedTaskRequest) => state === 'asked' && window !== windowId()
     const cutOff = left.filter(isCutOff).map(({ id, task }) => ({ id, taskId: task.id }))
     for (const taskId of atWork.filter((taskId) => !turns.turnOf(taskId))) {

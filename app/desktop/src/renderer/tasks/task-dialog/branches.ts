@@ -21,7 +21,7 @@ export function createBranchChoice(
     const edited = task()
     return (
       chosenSource() ||
-      // The list begins with the branch that the team works from.
+      // The list begins with the remote's default branch.
       (edited ? branchValueForTask(edited, availableBranches()) : availableBranches()[0]!)
     )
   }
