@@ -5,7 +5,7 @@ import type { AppStore } from './app-store.ts'
 import type { Screen } from './screens.ts'
 import type { Updates } from './updates.ts'
 
-/** Where the entries of the account menu and the page buttons beside it lead. */
+/** Returns the props of the account menu and of the page buttons beside it. */
 export function createAccountMenu(
   { menus, dialogs, screens }: Pick<AppStore, 'menus' | 'dialogs' | 'screens'>,
   updates: Updates,

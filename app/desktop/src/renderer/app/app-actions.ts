@@ -22,8 +22,7 @@ import { createTaskHistory } from './selection/task-history.ts'
 import { createTaskRefresh } from './selection/task-refresh.ts'
 import { listenToTurns } from './turn-events.ts'
 
-/** Everything that happens on the page: what the user does in the columns, dialogs and on the task screen, and what
- * the agents and the cloud make of it. */
+/** Creates all actions of the signed-in application: those of the user, and the reactions to agents and the cloud. */
 export function createAppActions(app: AppStore) {
   const remoteCommands = createRemoteCommandWorker({
     hasWorktrees: () =>
@@ -31,8 +30,8 @@ export function createAppActions(app: AppStore) {
     session: app.session,
     onClaimed: (...claimed) => dispatchClaimedRemoteCommand(...claimed),
   })
-  /** No agent works on for a task that is gone in the cloud, and its user learns why the card goes. What they have
-   * written for it stays: they may only have been taken out of its project by mistake. */
+  /** Handles a task that no longer exists in the cloud: stops its agents, removes its card and tells the user why. The
+   * user's drafts are kept, because the user may have been removed from the project by mistake. */
   function onGone(taskId: string): void {
     const task = findTask(app, taskId)
     void prompts.endAgents(taskId)
@@ -63,7 +62,8 @@ export function createAppActions(app: AppStore) {
     refreshBalance: () => void app.balance.refreshBillingBalance(),
   })
 
-  /** What changed, or could not be read, while the cloud was out of reach. The lists see to themselves. */
+  /** Refreshes what may have changed, or could not be loaded, while the cloud was unreachable. The lists refresh
+   * themselves. */
   function readAgain(): void {
     void app.balance.refreshBillingBalance()
     refresh.scheduleSelectedTaskCloudRefresh(app.activeTaskId())

@@ -21,7 +21,7 @@ interface AppLayoutProps {
   account: AccountProps
 }
 
-/** What a signed-in user sees: the title bar, the columns, and the task or the page that takes its place. */
+/** Layout of the signed-in application: the title bar, the columns, and the task or a full page. */
 export function AppLayout(props: AppLayoutProps) {
   const { layout, screens, projects, models } = props.app
   return (
@@ -32,7 +32,7 @@ export function AppLayout(props: AppLayoutProps) {
         '--navigation-rail-width': layout.navigationRailWidth(),
       }}
     >
-      {/* The other pages have a head of their own. */}
+      {/* The other pages have their own header. */}
       <Show when={!screens.open() && !screens.strikeTeam()}>
         <TitleBar app={props.app} />
       </Show>

@@ -86,7 +86,7 @@ test('what ends in the open task is seen once its user is back at the window', a
   type('a')
   const a = await turn(1)
   focus(false)
-  // The computer sleeps meanwhile.
+  // The computer sleeps during the turn.
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 9 * 3_600_000 })
   onTestFinished(() => void vi.useRealTimers())
   a.end({ finalMessage: 'A' })
@@ -103,7 +103,7 @@ test('what ends in the open task is seen once its user is back at the window', a
   const unchanged = { totalFiles: 0, totalAdded: 0, totalDeleted: 0, files: [] }
   for (const hasChanges of [false, true]) {
     workspace.summarizeGitChanges = hasChanges ? changed : async () => ({ ok: true, summary: unchanged })
-    // The agent wakes up by itself and says nothing.
+    // The agent starts a turn by itself and returns no text.
     agents.begin(id)
     const own = await turn(hasChanges ? 3 : 2)
     await vi.waitUntil(() => page.isTaskTurnRunningForTask(id), slow)

@@ -5,17 +5,19 @@ import { isOpenTaskStatus } from '../tasks/rules.ts'
 import type { AppStore } from './app-store.ts'
 import type { ReviewNotice } from './review-notices.ts'
 
-/** Which tasks want the user's eye: those that work, and those in which something ended unseen. */
+/** Tracks which tasks need the user's attention: those with a running turn, and those with a result that the user has
+ * not seen. */
 export function createAttention(app: AppStore) {
   const { session, reviewNotices, projects, workflows, tasks } = app
   followWindowFocus()
   const [quickMessageNotices, setQuickMessageNotices] = createSignal(0)
-  /** Turns tell of themselves many times a second; this changes only when one begins or ends. */
+  /** The runtime records change many times a second during a turn. This list changes only when a turn begins or
+   * ends. */
   const workingTasks = createMemo(() => Object.keys(app.taskRecords.taskTurnRuntimeByTask.all()), [], {
     equals: (before, now) => before.join() === now.join(),
   })
 
-  /** The user has looked, or there is nothing left to look at, as far as the lists tell. */
+  /** True if the user has seen the notice's task, or if the task is known to be closed or deleted. */
   function isOver({ taskId, projectId, workflowId }: ReviewNotice): boolean {
     if (taskId === app.activeTaskId()) return isWindowFocused()
     const task = tasks.find(taskId)
@@ -51,7 +53,7 @@ export function createAttention(app: AppStore) {
     workingTasks,
     reviewTaskAttentionByProject: countBy('projectId'),
     reviewTaskAttentionByWorkflow: countBy('workflowId'),
-    /** Chats that were answered while the user looked elsewhere. */
+    /** Sets the number of chats with unseen answers. */
     setQuickMessageNotices,
   }
 }

@@ -2,8 +2,8 @@ import { onCleanup } from 'solid-js'
 import { runningTurns } from '../turns/turn-jobs.ts'
 import type { AppStore } from './app-store.ts'
 
-/** Asks before the window closes while agents work or prompts wait to be sent: they end with it, and it may have been a
- * slip. */
+/** Asks for confirmation before the window closes while agents are running or prompts are queued, because closing ends
+ * them. */
 export function askBeforeClosing({ requestQueue }: Pick<AppStore, 'requestQueue'>): void {
   const ask = (event: BeforeUnloadEvent) => {
     const isWaiting = requestQueue.all().some(({ state }) => state !== 'held')

@@ -28,7 +28,8 @@ export function Projects(props: ColumnsProps & { account: AccountProps }) {
   )
 }
 
-/** Whether anybody has said what is in a list, or that it has no place yet. */
+/** True if the list has been loaded without an error. If its project or workflow is missing, the list above it
+ * decides. */
 function isKnown({ projects, workflows, tasks, activeWorkflowId }: AppStore, wanted: 'workflows' | 'tasks') {
   const first = projects.activeId() ? workflows : projects
   const list = wanted === 'tasks' && activeWorkflowId() ? tasks : first
@@ -57,7 +58,7 @@ function Workflows({ app, actions }: ColumnsProps) {
 
 export function Tasks({ app, actions }: ColumnsProps) {
   const { session, projects, workflows, tasks } = app
-  /** Nobody knows yet what there is. */
+  /** The task list cannot load before its workflow is known. */
   const isComing = () => (projects.loading() || workflows.loading()) && !app.activeWorkflowId()
   return (
     <TaskColumn

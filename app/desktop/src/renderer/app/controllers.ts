@@ -17,7 +17,7 @@ import type { AppState } from './state.ts'
 const CODEX_PROGRESS_HIDE_MS = 1000
 const ASSISTANT_DELTA_FLUSH_DELAY_MS = 120
 
-/** The controllers of the page's subjects. Each is made once, after those that it reads. */
+/** Creates the page's controllers, each after those that it depends on. */
 export function createControllers({ session, models, taskRecords }: AppState) {
   const { authSession } = session
 
@@ -50,7 +50,7 @@ export function createControllers({ session, models, taskRecords }: AppState) {
   function writeAnswer(taskId: string, text: string, offset: number): void {
     const { runId } = taskRecords.taskTurnRuntimeByTask.get(taskId) ?? {}
     if (!runId || agent.writeAnswer(taskId, runId, offset, text)) return
-    // A piece was told while this page was not listening.
+    // A part of the answer was sent while this page was not listening, so read the whole answer so far.
     void readAnswerSoFar(runId).then((whole) => whole && agent.writeAnswer(taskId, runId, 0, whole))
   }
   const workspaceBindings = createTaskWorkspaceBindingsController(session.userId, models.known)

@@ -3,7 +3,7 @@ import { createSignal } from 'solid-js'
 import type { SettingsSection } from '../settings/sections.ts'
 import { createRecordDialog } from '../ui/record-dialog.ts'
 
-/** The dialogs of the page. */
+/** State of the page's dialogs. */
 export function createDialogs() {
   const [settings, setSettings] = createSignal<SettingsSection>()
   const [about, setAbout] = createSignal(false)
@@ -15,7 +15,7 @@ export function createDialogs() {
     project,
     workflow,
     task,
-    /** The section that the settings opened on; none while they are closed. */
+    /** The section that the settings dialog opens with. `undefined` while the dialog is closed. */
     settings,
     openSettings: (section: SettingsSection = 'basic') => setSettings(section),
     closeSettings: () => setSettings(),

@@ -12,7 +12,8 @@ import { DEFAULT_THINKING_LEVEL } from '../models/lookup.ts'
 import { BOOTSTRAP_MANAGED_MODEL_CATALOG, buildPageModelRegistry } from '../models/overlay.ts'
 import type { ModelChoice } from '../models/stored-choice.ts'
 
-/** The agent models that the user may choose from: the build's, the cloud's say on them, and the user's own. */
+/** The agent models that the user can choose: the built-in ones, updated by the cloud's catalog, and the user's custom
+ * models. */
 export function createModels() {
   const [customModelItems, setCustomModelItems] = createSignal<WithKeyMark<CustomModelConfig>[]>([])
   const [managedModelCatalog, setManagedModelCatalog] = createSignal(BOOTSTRAP_MANAGED_MODEL_CATALOG)
@@ -30,7 +31,7 @@ export function createModels() {
     setCustomModelItems,
     setManagedModelCatalog,
     agentRuntimeRegistry: () => merged().registry,
-    /** What a task's agent would run with now. */
+    /** Returns the model that a task's agent would use now. */
     resolve: ({ selection, model, thinkingLevel }: ModelChoice) =>
       resolvePersistedAgentSelection({
         selection,
@@ -38,7 +39,7 @@ export function createModels() {
         thinkingLevel: thinkingLevel || DEFAULT_THINKING_LEVEL,
         ...known(),
       }),
-    /** A failure leaves the models that were known before. */
+    /** Reloads the custom models. If that fails, the previous ones are kept. */
     async refreshCustomModels(): Promise<void> {
       try {
         const items = await getBridge()?.agent.listCustomModels()

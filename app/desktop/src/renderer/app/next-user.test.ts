@@ -1,6 +1,6 @@
-// Two people take turns at one window, at random moments: while agents work, prompts wait and texts are being written.
-// Then all calms down, and what each of them sees, the files hold and the cloud has is compared with what they did.
-// STORM_SEEDS=3,4,5 and STORM_STEPS=200 let other storms blow, and longer.
+// Randomised test of two users who take turns at one window while agents run, prompts are queued and drafts are
+// written. At the end it compares each user's screen, files and cloud data with that user's actions. Set
+// STORM_SEEDS=3,4,5 and STORM_STEPS=200 for other and longer runs.
 import type { AuthSession, Task } from '@quillmere/domain/cloud-records'
 import { beforeEach, expect, onTestFailed, test, vi } from 'vitest'
 import { listTaskMessages } from '../conversation/message-api.ts'
@@ -11,7 +11,7 @@ import { openWork, seedTasks } from './prompts/testing/open-work.ts'
 
 const kit = useCloud()
 beforeEach(hurry)
-/** Beside the tasks, which are places by their ids. */
+/** A `place` is either this key, for the quick messages, or the id of a task. */
 const CHAT = 'chat'
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 const seeds = (process.env.STORM_SEEDS ?? '1,2,3').split(',').map(Number)
@@ -21,10 +21,10 @@ interface Person {
   name: string
   session: AuthSession
   tasks: Task[]
-  /** By place, what stands in the composer. */
+  /** Expected composer texts, by place. */
   drafts: Map<string, string>
   prompts: { text: string; place: string }[]
-  /** What agents have begun by themselves. */
+  /** Turns that agents have started by themselves. */
   reports: { text: string; place: string }[]
 }
 
@@ -53,14 +53,14 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
   const ended = new Set<string>()
   const answered = new Set<string>()
   const running = () => agents.turns.filter(({ request }) => !ended.has(request.prompt))
-  /** Answers that nobody has seen yet. */
+  /** Prompts whose answers have not been shown on the page yet. */
   const late = new Set<string>()
   const story: string[] = []
   onTestFailed(() => console.error(story.join('\n')))
   let count = 0
 
   const placesOf = ({ tasks }: Person) => [...tasks.map(({ id }) => id), CHAT]
-  /** What the user sees there. */
+  /** Returns what the page shows for a place. */
   function look(place: string) {
     const { page, bodies, queue, quickMessages: chats } = work!
     const { drafts } = page
@@ -123,7 +123,7 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
     report() {
       if (!work) return
       const place = oneOf(placesOf(user))
-      // It meets a prompt that is on its way.
+      // In half of the cases, the report coincides with a prompt that is being sent.
       if (below(2) === 0) deeds.send(place)
       const text = `${user.name}#${++count}`
       user.reports.push({ text, place })
@@ -140,7 +140,7 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
       turn.end({ finalMessage: `Done: ${prompt}` })
       if (work) await seeAnswers()
     },
-    /** It ends all agents. */
+    /** Signing out ends all running agents. */
     'sign out'() {
       if (!work) return
       for (const { request } of running()) ended.add(request.prompt)
@@ -197,7 +197,7 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
         faults.push(`${name} has the draft "${draft}", not "${person.drafts.get(place)}"`)
       for (const { text, place: itsPlace } of person.prompts) {
         const times = bodies.filter((body) => body === `user: ${text}`).length
-        // One that was about to go when the session ended waits again.
+        // A prompt that was being sent when the session ended is queued again.
         const isThere = times > 0 || queue.includes(text)
         if (times > 1 || isThere !== (itsPlace === place)) faults.push(`${name} has ${text} ${times} times`)
         const runs = agents.turns.filter(({ request }) => request.prompt === text).length

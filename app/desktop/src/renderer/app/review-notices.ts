@@ -4,7 +4,7 @@ import { isWindowFocused } from '../lib/visibility.ts'
 import { openDocument } from '../storage/document.ts'
 import { userLocalKey } from '../storage/json-cache.ts'
 
-/** Names the place of its task, which no list may show just then. */
+/** Includes the task's project and workflow, because no list may contain the task at the moment. */
 export interface ReviewNotice extends Pick<TaskWorkspaceBinding, 'taskId' | 'projectId' | 'workflowId'> {
   failed?: true
 }
@@ -15,20 +15,19 @@ interface Parts {
   bindingForTask: (taskId: string) => TaskWorkspaceBinding | undefined
 }
 
-/** The tasks in which something has ended that their user has not looked at, by id. They wait for as long as that
- * takes, also until the next morning. */
+/** Tasks with a result that the user has not seen yet, by task id. Notices are stored until the user has seen them. */
 export function createReviewNotices(userId: string, { activeTaskId, bindingForTask }: Parts) {
   const file = openDocument<ReviewNotices>({
     key: userLocalKey(userId, 'review-notices.json'),
     parse: (stored) => (isRecord(stored) && Object.values(stored).every(isRecord) ? (stored as never) : null),
     empty: {},
   })
-  // Without the file there are those of this page.
+  // If the file cannot be read, only the notices of this page are shown.
   void file.load().catch(() => {})
 
   return {
     all: file.value,
-    /** Something has ended in the task. */
+    /** Adds a notice after something has ended in the task, unless the user is looking at the task. */
     raise(taskId: string, hasFailed = false): void {
       const binding = bindingForTask(taskId)
       if (!binding || (taskId === activeTaskId() && isWindowFocused())) return
@@ -36,7 +35,7 @@ export function createReviewNotices(userId: string, { activeTaskId, bindingForTa
       const notice = { taskId, projectId, workflowId, ...(hasFailed && { failed: true as const }) }
       file.change((notices) => ({ ...notices, [taskId]: notice }))
     },
-    /** Of a task, or of all in a workflow or project. */
+    /** Removes the notice of a task, or all notices of a workflow or project. */
     clear: (id: string): void =>
       file.change((notices) => {
         const left = Object.entries(notices).filter(([, notice]) => !Object.values(notice).includes(id))

@@ -1,10 +1,10 @@
 import { createEffect, createMemo, createSignal } from 'solid-js'
 import type { PanelLayout } from '../shell/panel-layout.ts'
 
-/** A page that takes the place of the task columns. */
+/** A page that replaces the task columns. */
 export type Screen = 'quick-messages' | 'daily-summary' | 'wiki'
 
-/** What the strike team page was opened for. */
+/** The task that the strike team page was opened for. */
 export interface StrikeTeamContext {
   parentTaskId: string
   sessionTitle: string
@@ -13,16 +13,16 @@ export interface StrikeTeamContext {
 
 interface Options {
   layout: PanelLayout
-  /** The preview exists only where new things are tried. */
+  /** True in the stage environment, where the strike team preview is available. */
   isStage: () => boolean
   activeTaskId: () => string
 }
 
-/** Which page shows in place of the tasks. At most one does. */
+/** Controls which page replaces the tasks. At most one is open. */
 export function createScreens({ layout, isStage, activeTaskId }: Options) {
   const [open, setOpen] = createSignal<Screen>()
   const [requestedStrikeTeam, setStrikeTeam] = createSignal<StrikeTeamContext>()
-  /** Another task, or another environment, closes the page of this one. */
+  /** The page closes when another task or environment is selected. */
   const strikeTeam = createMemo(() => {
     const context = requestedStrikeTeam()
     return context && isStage() && context.parentTaskId === activeTaskId() ? context : undefined
@@ -41,7 +41,7 @@ export function createScreens({ layout, isStage, activeTaskId }: Options) {
   return {
     open,
     isOpen: (screen: Screen) => open() === screen,
-    /** Choosing the page that shows brings the tasks back. */
+    /** Opens a page. If the page is already open, it closes and the tasks return. */
     toggle(screen: Screen): void {
       const next = open() === screen ? undefined : screen
       setStrikeTeam()

@@ -9,18 +9,19 @@ import { ask } from '../ui/question.ts'
 import type { AppActions } from './app-actions.ts'
 import type { AppStore } from './app-store.ts'
 
-/** The end of a session, by the user or by the cloud. Nothing that was open stays for the next user. */
+/** Ends the session, when the user signs out or when the cloud no longer accepts the session. All agents and open data
+ * of the user are closed before the next user signs in. */
 export function createSignOut(
   app: AppStore,
   { prompts, quickMessages }: Pick<AppActions, 'prompts' | 'quickMessages'>,
-  /** With the address of somebody whom the cloud has sent away. */
+  /** `sentAway` is the email address of a user whose session the cloud has ended. */
   onSignOut: (sentAway?: string) => void,
 ) {
   const { session } = app
   let isOver = false
   onCleanup(() => (isOver = true))
 
-  /** Signs out, and asks before it stops agents. */
+  /** Signs out. Asks for confirmation first if agents are running. */
   async function askToSignOut(): Promise<void> {
     const count = runningTurns().length
     const text = count === 1 ? t('signOutStopsAgent') : t('signOutStopsAgents', { count })
@@ -32,12 +33,12 @@ export function createSignOut(
     prompts.forceStopActiveTurnsForLogout('logout')
     quickMessages.abandonAll()
     endSession(token)
-    // Nobody waits for the cloud: signing out works without a network too.
+    // Not awaited: signing out also works without a network.
     logout(token).catch(() => {})
   }
 
   function endSession(token: string, sentAway?: string): void {
-    // No agent begins for somebody who has left, nor unasked when they are back.
+    // Queued prompts must not start after the sign-out, nor without the user's consent after the next sign-in.
     app.requestQueue.mark(({ state }) => state !== 'asked', { state: 'held' })
     leaveWindow()
     clearStoredAuthSession(token).catch((error) =>
@@ -46,7 +47,8 @@ export function createSignOut(
     onSignOut(sentAway)
   }
 
-  /** Only a refusal by the service ends the session; a server error or a missing network does not. */
+  /** Reloads the user. Only a rejection by the service ends the session; a server error or a missing network does
+   * not. */
   async function refreshStoredUser(): Promise<void> {
     const token = session.token()
     const stillCounts = () => !isOver && session.token() === token
@@ -63,8 +65,8 @@ export function createSignOut(
   }
 
   let isAsking = false
-  /** One call may be refused for reasons of its own. Only when the cloud does not know the user either, the session is
-   * over. */
+  /** Checks whether the session is still valid. A single call may be rejected for other reasons, so the session ends
+   * only if the cloud rejects the request for the user as well. */
   async function checkUser(): Promise<void> {
     if (isAsking) return
     isAsking = true
@@ -72,7 +74,7 @@ export function createSignOut(
     isAsking = false
   }
   onMount(checkUser)
-  // A change of the name may have been made without an answer.
+  // Also reload the user after an outage: a changed name may have been saved although its response was lost.
   createEffect(on([refusedSessions, cloudReturns], checkUser, { defer: true }))
 
   return { handleLogout, askToSignOut }

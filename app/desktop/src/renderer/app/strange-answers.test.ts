@@ -21,7 +21,7 @@ const calls = [
 ]
 const page = '<html>Somebody else</html>'
 
-/** What a gateway, a proxy, a hotel or a firewall says in the place of the cloud. */
+/** Responses of a gateway, proxy, hotel login page or firewall instead of the cloud's. */
 test.each([
   [200, page],
   [200, ''],
@@ -90,7 +90,7 @@ test('what a firewall minds in one message does not hold up the others', async (
     passed += 60_000
     return page.tasks.refresh()
   }
-  // The outages of other tests are over then.
+  // Skip the cooldown that outages in other tests may have started.
   await refreshAMinuteLater()
   const path = `/projects/${projectId}/workflows/${workflowId}/tasks/${id}/messages`
   const inCloud = async () =>
@@ -104,7 +104,7 @@ test('what a firewall minds in one message does not hold up the others', async (
   await vi.waitUntil(async () => (await inCloud()).length === 3, slow)
   expect(await inCloud()).toEqual(['One', 'Three', 'Five'])
 
-  // What was minded is not sent again and again.
+  // Rejected messages are not sent again with every upload.
   const asked = kit.cloud.requests(`POST ${path}`).length
   prompts.appendWorkspaceSetupMessage(id, 'Six')
   await vi.waitUntil(async () => (await inCloud()).length === 4, slow)

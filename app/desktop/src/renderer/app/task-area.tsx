@@ -20,7 +20,7 @@ const noGitInfo: TaskGitInfo = {
   changedFiles: [],
 }
 
-/** The task screen with all that the page knows of the selected task. */
+/** The task screen, with the selected task's data from the store. */
 export function TaskArea(props: { app: AppStore; actions: AppActions; session: AuthSession }) {
   const { app, actions } = props
   const { projects, workflows, tasks, agent, taskRecords, models, activeTaskId } = app
@@ -31,7 +31,7 @@ export function TaskArea(props: { app: AppStore; actions: AppActions; session: A
     return task ? app.gitInfoOf(task) : noGitInfo
   })
 
-  /** A task needs a workflow, and that a project. */
+  /** Returns the first thing that the user has to create: a project, then a workflow, then a task. */
   const firstStep = () => {
     const isEmpty = (list: typeof projects | typeof workflows | typeof tasks) =>
       list.isKnown() &&
@@ -46,7 +46,8 @@ export function TaskArea(props: { app: AppStore; actions: AppActions; session: A
         begin: actions.workflowActions.startCreateWorkflow,
       }
     const workflow = workflows.active()
-    // The list begins with the user's own tasks. A new member first looks at those of the others.
+    // At first the list shows only the user's own tasks. A new member should look at the tasks of others before
+    // creating one.
     if (workflow?.status !== 'active' || workflow.activeTasks) return
     if (tasks.statusFilter() !== 'all' || !isEmpty(tasks)) return
     return { name: t('createTask'), begin: actions.taskDialog.startCreateTask }

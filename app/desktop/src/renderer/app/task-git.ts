@@ -12,17 +12,17 @@ import { resetBinding } from '../workspace/setup/input.ts'
 import type { Controllers } from './controllers.ts'
 import type { AppState } from './state.ts'
 
-/** What Git says of the tasks' worktrees. A branch that somebody changed there is followed here and in the cloud, and a
- * worktree that has gone can be repaired. */
+/** Tracks the Git status of the tasks' worktrees. If the branch of a worktree changes, the task's branch is updated
+ * here and in the cloud. A task whose worktree was deleted is marked for repair. */
 export function createTaskGit({ taskRecords }: AppState, controllers: Controllers) {
   const { projects, tasks, activeTaskId, workspaceBindings } = controllers
   const taskGitInfo = createTaskGitInfoController({
     readGitInfo: (request) => getBridge()?.workspace.getGitInfo(request),
     onGitInfoResolved: followWorktree,
   })
-  /** By task the branch that is on its way to the cloud. */
+  /** The branch that is being sent to the cloud, by task id. */
   const branchSyncs = new Map<string, string>()
-  /** Tasks whose branch the cloud has not taken. The next look at the worktree tells it again. */
+  /** Tasks whose branch could not be sent to the cloud. The next refresh of their Git status tries again. */
   const untold = new Set<string>()
 
   const gitContext = (task: Task, binding = workspaceBindings.bindingForTask(task.id)) => ({
@@ -36,11 +36,11 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
   function followWorktree({ task, binding, gitInfo }: Resolved): void {
     const { workingBranch, targetExists } = gitInfo
     if (!workingBranch) return
-    // Read again: the agent's thread may have been stored in it while Git answered.
+    // Read the binding again: the agent's thread id may have been stored in it during the Git query.
     const current = workspaceBindings.bindingForTask(task.id)
     if (current && current.worktreePath === binding?.worktreePath) {
-      // A folder that has gone needs a repair, unless whoever works there makes it anew. A host that is away for a
-      // moment has lost nothing.
+      // A deleted folder needs a repair, unless a running job is about to create it again. An SSH host that is
+      // unreachable for a moment has lost nothing.
       const isLost =
         targetExists === undefined &&
         bindingLocation(current).kind === 'local' &&
@@ -52,8 +52,8 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
     }
   }
 
-  /** Tells the cloud when the worktree has gone to another branch than the one that was known here. Where only the cloud
-   * names another one, somebody has chosen that on another machine. */
+  /** Stores a binding. If its branch differs from the one stored here before, the cloud is updated. If only the cloud
+   * has another branch, the user has chosen that on another machine, so it stays. */
   function keep(binding: TaskWorkspaceBinding, task: Task | undefined): void {
     const known = workspaceBindings.bindingForTask(binding.taskId)
     workspaceBindings.setBinding(binding)
@@ -94,7 +94,7 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
   return {
     taskGitInfo,
     gitContext,
-    /** What is known of a task's branch now. */
+    /** Returns the latest known Git status of the task. */
     gitInfoOf: (task: Task): TaskGitInfo => taskGitInfo.infoFor(gitContext(task)),
     refreshTaskGitInfo,
     setTaskWorkspaceBinding(
@@ -128,7 +128,7 @@ interface Resolved {
 export const taskSourceBranch = (task?: Task, binding?: TaskWorkspaceBinding): string =>
   task?.sourceBranch || binding?.baseBranch || ''
 
-/** The remote branch that a task is compared with; empty when what is stored names none. */
+/** Returns the remote branch that a task is compared with, or an empty string if the stored name is invalid. */
 function taskTrackingBranch(task?: Task, binding?: TaskWorkspaceBinding): string {
   try {
     const workingBranch = binding?.workingBranch || task?.workingBranch || ''

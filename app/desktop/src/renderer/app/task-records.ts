@@ -1,13 +1,13 @@
 import { createTaskMap } from '../lib/task-map.ts'
 import type { OpenFileDiff, TaskMessagePageState, TaskTurnState } from '../turns/records.ts'
 
-/** Everything that outlives the selection of another task. */
+/** State of tasks that is kept when another task is selected. */
 export function createTaskRecords() {
   return {
-    /** The prompt turn that runs; none while the task is idle. */
+    /** The running turn. Not set while the task is idle. */
     taskTurnRuntimeByTask: createTaskMap<TaskTurnState>(),
     messagePageByTask: createTaskMap<TaskMessagePageState>(),
-    /** The file whose changes the overview shows. */
+    /** The file whose diff the overview shows. */
     fileDiffByTask: createTaskMap<OpenFileDiff>(),
   }
 }

@@ -1,9 +1,9 @@
 import { createEffect, createSignal, onCleanup } from 'solid-js'
 
-/** The overview has a place beside the conversation only in a wide task screen. */
+/** Minimum width of the task screen for showing the overview beside the conversation. */
 const OVERVIEW_DOCK_WIDTH = 760
 
-/** What the task screen keeps when another task is selected. */
+/** State of the task screen that is kept when another task is selected. */
 export function createTaskScreen() {
   const [taskOverviewOpen, setTaskOverviewOpen] = createSignal(false)
   const [workspaceElement, bindWorkspaceRef] = createSignal<HTMLElement>()

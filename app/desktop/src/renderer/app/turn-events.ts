@@ -10,8 +10,8 @@ import type { TaskRefresh } from './selection/task-refresh.ts'
 type Followers = Pick<PromptController, 'noteTaskTurnActivity' | 'keepAgentThread'> &
   Pick<TaskRefresh, 'followProgress'>
 
-/** Takes in what the main process tells of running turns. What comes from a turn that was stopped, or from one that
- * nobody here has begun, is not shown as news of the present one. */
+/** Handles the events of running turns from the main process. Events of a stopped turn, or of one that this page does
+ * not follow, are not shown as progress of the current turn. */
 export function listenToTurns(
   app: Pick<AppStore, 'codexProgress' | 'agentStream'>,
   followers: Followers,

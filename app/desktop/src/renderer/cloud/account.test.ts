@@ -7,7 +7,7 @@ let account: typeof import('./account.ts')
 let { bridge } = installMemoryBridge()
 const plain = new Map<string, string>()
 
-/** Answers of the service that the test gives when it wants to. */
+/** Pending responses of the service, by path. The test decides when each is sent. */
 let answers: Record<string, (response: Response) => void> = {}
 const answer = (path: string, body: unknown, status = 200) =>
   answers[path]!(new Response(JSON.stringify(body), { status }))
@@ -103,7 +103,7 @@ test('a password change that answers after the sign-out signs nobody in', async 
   await changing
   expect(await bridge.session.read()).toBeNull()
 
-  // Signed out while the new session was being stored.
+  // The user signs out while the new session is being stored.
   await bridge.session.save(sessionOf('ada'), null)
   const saving = account.saveAuthSession(sessionOf('ada-3'), 'ada')
   void account.clearStoredAuthSession('ada')

@@ -5,24 +5,24 @@ import { sleep } from '../lib/timeout.ts'
 import { apiJson, CloudUnreachableError } from './client.ts'
 import { callApi } from './records.ts'
 
-/** Where older versions kept the session, token and all. */
+/** Key under which older versions stored the session, including its token. */
 const AUTH_STORAGE_KEY = 'quillmere.auth.session'
 const LOGOUT_AGAIN_MS = 10_000
 
-/** Tokens that were signed out in this page. What follows them must not be stored: it would sign the user in
- * again at the next start. */
+/** Tokens that this page has signed out. A session that replaces one of them must not be stored: it would sign the user
+ * in again at the next start. */
 const signedOut = new Set<string>()
 
-/** Counts the sign-ins of this page: of two that run at the same time only the first to succeed counts. */
+/** Number of sign-ins in this page. If two run at the same time, only the first to succeed counts. */
 let signIns = 0
 
 // The stored session
 
-/** The session of the last sign-in, as long as it is complete and has not expired. */
+/** Returns the stored session if it is complete and has not expired. */
 export const readStoredAuthSession = async () =>
   usable((await getBridge()?.session.read()) ?? (await migratePlainSession()))
 
-/** The same once the system's key store has been opened, where that takes its user longer. */
+/** Like `readStoredAuthSession`, but waits until the user has unlocked the system's key store. */
 export const readLateAuthSession = async () => usable(await getBridge()?.session.readLate())
 
 async function usable(stored: AuthSession | null | undefined): Promise<AuthSession | null> {
@@ -34,8 +34,8 @@ async function usable(stored: AuthSession | null | undefined): Promise<AuthSessi
   return stored
 }
 
-/** `replaces` is the token of the session that this one follows, or null for a new sign-in. False when that one
- * is no longer the stored one. */
+/** Stores a session. `replaces` is the token of the session that it replaces, or null for a new sign-in. Returns false
+ * if the replaced session is no longer the stored one. */
 export async function saveAuthSession(session: AuthSession, replaces: string | null): Promise<boolean> {
   const saved = (await getBridge()?.session.save(session, replaces)) ?? false
   if (replaces === null || !signedOut.has(replaces)) return saved
@@ -43,7 +43,7 @@ export async function saveAuthSession(session: AuthSession, replaces: string | n
   return false
 }
 
-/** Removes the stored session, unless it is another one by now. */
+/** Removes the stored session, unless another one has been stored since. */
 export async function clearStoredAuthSession(token: string): Promise<void> {
   signedOut.add(token)
   await getBridge()?.session.clear(token)
@@ -57,7 +57,7 @@ async function migratePlainSession(): Promise<AuthSession | null> {
     if (session?.session?.token) await getBridge()?.session.save(session, null)
     localStorage.removeItem(AUTH_STORAGE_KEY)
   } catch {
-    // It stays where it is until it can be stored.
+    // Keep the old entry until the session can be stored.
   }
   return session
 }
@@ -70,7 +70,7 @@ function parseSession(text: string): AuthSession | null {
   }
 }
 
-// The account calls
+// Account calls
 
 export const loginWithEmail = (input: { email: string; password: string }) =>
   signIn('/auth/login', input, null)
@@ -83,10 +83,11 @@ export const registerWithEmail = (input: {
 }) => signIn('/auth/register', input, null)
 
 let renewal: Promise<unknown> = Promise.resolve()
-/** Answers once no new session is on its way that replaces the present one. */
+/** Resolves once no password change is replacing the current session. */
 export const sessionRenewed = (): Promise<unknown> => renewal
 
-/** Ends all the user's sessions for a new one. Somebody who is signed in names the token that it replaces. */
+/** Resets the password. This ends all sessions of the user and starts a new one. If the user is signed in, `replaces`
+ * is the token of the current session. */
 export function resetPassword(
   input: { email: string; password: string; verificationCode: string },
   replaces: string | null = null,
@@ -103,8 +104,8 @@ export async function sendEmailCode(input: {
   return (await apiJson<{ cooldownSeconds?: number }>('/auth/email-code/send', post(input))) ?? {}
 }
 
-/** Ends the session here at once, and in the cloud as soon as it can be reached. Until then only this page knows the
- * token: it lies on no disk any more. */
+/** Signs out: removes the stored session at once, and ends it in the cloud as soon as the cloud is reachable. Until
+ * then the token exists only in this page's memory. */
 export async function logout(token: string): Promise<void> {
   try {
     await clearStoredAuthSession(token)
@@ -113,7 +114,7 @@ export async function logout(token: string): Promise<void> {
   }
 }
 
-/** False when the cloud was not reached. */
+/** Returns false if the cloud was unreachable. */
 async function endInCloud(token: string): Promise<boolean> {
   try {
     await callApi(token, 'POST', '/auth/logout')
@@ -137,7 +138,7 @@ async function signIn(path: string, input: unknown, replaces: string | null): Pr
   if (!answer?.session?.token || !answer.user?.id) throw new Error('Authentication failed')
   if (replaces === null && signIns++ !== before) throw new Error('Another account has signed in meanwhile.')
   await saveAuthSession(answer, replaces).catch((error) =>
-    // The user is signed in all the same, until the page closes.
+    // The user stays signed in until the page closes.
     logRendererEvent('error', 'auth', 'session_not_stored', { message: messageOf(error) }),
   )
   return answer

@@ -49,7 +49,7 @@ test('a reader keeps the place while the cloud is out of reach, and what failed 
   expect([list.error(), other.error(), other.items().length]).toEqual(['', '', 20])
   expect(kit.cloud.requests('GET /projects/*/workflows')).toHaveLength(before + 2)
 
-  // Somebody who began without a network reads on in what was kept.
+  // A user who starts without a network can continue in the cached list.
   await list.archive(list.items()[0]!)
   const now = Date.now
   const later = vi.spyOn(Date, 'now').mockImplementation(() => now() + 60_000)
@@ -96,7 +96,7 @@ test('no kept file stands before the answer of the cloud', async () => {
     [],
   ])
 
-  // A slow disk: the list is there, and what was open last is still being looked for.
+  // With a slow disk, the list arrives while the last open record is still being loaded.
   const { cache } = kit.main.bridge
   let answerCache = (_: unknown) => {}
   cache.readJson = () =>
@@ -157,12 +157,12 @@ test('a page without anything leads on to the next, unless that is the same', as
   ] as const) {
     kit.cloud.answer('GET /projects/*/workflows', empty, times)
     await list.refresh()
-    // With the one that is open.
+    // The count includes the open workflow.
     expect([list.items().length, list.hasMore()]).toEqual([count, false])
   }
 })
 
-/** Presses in any order, answers in any other, and a network that comes and goes. */
+/** Runs random actions, with responses in random order and a network that fails at times. */
 test.each([1, 2, 3])(
   'after any presses and slow answers the list is that of the cloud (%i)',
   async (seedNo) => {
@@ -221,7 +221,7 @@ test.each([1, 2, 3])(
       const action = actions[below(actions.length)]!
       const result = Promise.resolve(action()).then(
         (answer) => {
-          // A new workflow opens, if its project is still shown.
+          // A new workflow is opened if its project is still shown.
           if (action === actions[4] && list.activeId() === (answer as Workflow)?.id) chosen = list.activeId()
         },
         () => {},

@@ -4,31 +4,31 @@ import type { ListRecord } from './list-records.ts'
 import { createPagedList, type PagedListOptions } from './paged-list.ts'
 
 interface ChoiceOptions<Item> {
-  /** The id of the record that was open here last, or an empty text. */
+  /** Returns the id of the record that was last open in this list, or an empty string. */
   recall?: () => string
   remember?: (id: string) => void
   forget?: (id: string) => void
-  /** Reads one record that the list does not show. */
+  /** Loads a record that the list does not show. */
   fetchOne: (id: string) => Promise<Item>
-  /** The record to open where nothing was chosen, if any. */
+  /** Returns the record to open if none was chosen. */
   fallback?: (items: Item[]) => Item | undefined
 }
 
 interface Open<Item> {
-  /** Empty for none. */
+  /** Empty if no record is open. */
   id: string
   record?: Item
 }
 
-/** A paged list of which one record is open: the one that was chosen here, else the one that was open here last, else
- * the first. It stays open while a search or a filter hides it. */
+/** A paged list with one open record: the one that the user chose, else the one that was last open in this list, else
+ * the one that `fallback` returns. The record stays open while a search or a filter hides it. */
 export function createChosenList<Item extends ListRecord>(
   options: Omit<PagedListOptions<Item>, 'complete'> & ChoiceOptions<Item>,
 ) {
   const { recall = () => '', remember = () => {}, forget = () => {} } = options
   const { fetchOne, fallback = () => undefined } = options
   const list = createPagedList<Item>({ ...options, complete: lookForWanted })
-  /** With the record as it was last known. */
+  /** The chosen record's id, and the record as last loaded. */
   const [choice, setChoice] = createSignal<Open<Item> & { source: unknown }>()
   const choose = (id: string, record?: Item) => void setChoice({ source: list.source(), id, record })
 
@@ -38,7 +38,7 @@ export function createChosenList<Item extends ListRecord>(
       const id = chosen?.id ?? recall()
       const record = list.find(id) ?? chosen?.record
       if (record || chosen?.id) return { id, record }
-      // What was open last may still be found.
+      // While the list is loading, the last open record may still be found.
       const first = id && list.loading() ? undefined : fallback(list.items())
       return { id: first?.id ?? '', record: first }
     },
@@ -47,7 +47,7 @@ export function createChosenList<Item extends ListRecord>(
   )
   const activeId = createMemo(() => open().id)
 
-  // Whatever was opened is the choice from then on: no other page or search changes it.
+  // Make the opened record the choice, so that no further page or search changes it.
   createEffect(() => {
     const { id, record } = open()
     if (!record) return
@@ -55,10 +55,10 @@ export function createChosenList<Item extends ListRecord>(
     if (!recall()) remember(id)
   })
 
-  /** Reads the record that should be open where the first page lacks it. */
+  /** Loads the record that should be open if the first page does not contain it. */
   async function lookForWanted(page: readonly Item[], stillCounts: () => boolean): Promise<void> {
     const { id, record } = list.here(choice()) ?? { id: recall() }
-    // A search hides what is open.
+    // A known record that is only hidden by the search need not be loaded.
     if (!id || page.some((item) => item.id === id) || (record && list.query().trim())) return
     try {
       const found = await fetchOne(id)
@@ -68,7 +68,7 @@ export function createChosenList<Item extends ListRecord>(
         if (!activeId() || activeId() === id) choose(id, found)
       })
     } catch (error) {
-      // After another failure it stays remembered, and the next visit looks for it again.
+      // After any other error the record stays remembered, and the next visit loads it again.
       if (stillCounts() && error instanceof ApiRequestError && [403, 404].includes(error.status)) drop(id)
     }
   }
@@ -84,9 +84,9 @@ export function createChosenList<Item extends ListRecord>(
   return {
     ...list,
     activeId,
-    /** The open record as it was last known. */
+    /** The open record as last loaded. */
     active: createMemo(() => open().record),
-    /** The user's choice; an empty id closes what is open. */
+    /** Opens the record that the user chose. An empty id closes the open record. */
     setActiveId(id: string): void {
       choose(id)
       if (id) remember(id)
@@ -97,11 +97,12 @@ export function createChosenList<Item extends ListRecord>(
       remember(record.id)
     },
     refresh(): Promise<void> {
-      // Another one may be open since the user's own could not be read.
+      // If the remembered record could not be loaded, another one is open instead. Drop that choice, so that the
+      // remembered record is tried again.
       if (!activeId() || (recall() && recall() !== activeId())) setChoice(undefined)
       return list.refresh()
     },
-    /** As the list's own; the open record follows, and closes when it leaves the list. */
+    /** Same as the list's `put`. Also updates the open record, and closes it if it leaves the list. */
     put(record: Item, isNew = false): void {
       batch(() => {
         const isOpen = record.id === activeId()

@@ -159,7 +159,7 @@ test('what changes something goes through the main process, unless only the brow
     headers: { 'content-type': 'application/json', 'x-quillmere-client-version': '0.1.75' },
     body: '{"name":"Mere"}',
   })
-  // For each call anew: the browser may send one twice.
+  // Each call is tried in the main process first, because the browser may send a call twice.
   send.mockResolvedValueOnce({ outcome: 'not-sent' })
   expect(await post()).toEqual({})
   expect(fetched).toHaveBeenCalledTimes(1)

@@ -10,7 +10,7 @@ const API_BASE_URLS = {
   stage: buildSettings.apiBaseUrls.stage || 'https://stage-api.quillmere.localhost/v1',
   production: buildSettings.apiBaseUrls.production || 'https://api.quillmere.localhost/v1',
 }
-/** Only for a page that was opened without the desktop application. */
+/** Used only if the page is opened without the desktop application. */
 const browserFallbackConfig: ApiRuntimeConfig = {
   environment: 'stage',
   baseUrl: API_BASE_URLS.stage,
@@ -21,13 +21,13 @@ const browserFallbackConfig: ApiRuntimeConfig = {
 let config: Promise<ApiRuntimeConfig> | undefined
 let requests = 0
 
-/** Nothing until the configuration has been read. */
+/** `undefined` until the configuration has been read. */
 const [apiEnvironment, setApiEnvironment] = createSignal<ApiEnvironment>()
 
 export { apiEnvironment }
 
-/** An answer holds as long as the page. A failure is not kept: the next caller asks again, and nobody's
- * password goes to another host meanwhile. */
+/** Returns the API configuration, cached until the page closes. An error is not cached: the next call reads the
+ * configuration again. Until then nothing is sent, so no password reaches the wrong host. */
 export function getApiRuntimeConfig(): Promise<ApiRuntimeConfig> {
   config ??= readApiRuntimeConfig().catch((error) => {
     config = undefined
@@ -42,13 +42,13 @@ async function readApiRuntimeConfig(): Promise<ApiRuntimeConfig> {
   return answer
 }
 
-/** The service itself refuses a call; `message` is its own sentence, where it has one. Whoever else answers in its place,
- * such as the gateway of a company, says nothing about sessions and records. */
+/** Thrown if the service itself rejects a call. `message` is the service's own message, if it sent one. Not thrown for
+ * responses of a proxy or gateway, which say nothing about sessions and records. */
 export class ApiRequestError extends Error {
   override name = 'ApiRequestError'
   readonly status: number
   readonly statusText: string
-  /** As the caller gave it, without the base address. */
+  /** Path as the caller passed it, without the base URL. */
   readonly path: string
 
   constructor(message: string, response: Response, path: string) {
@@ -62,7 +62,8 @@ export class ApiRequestError extends Error {
 export const isAuthApiError = (error: unknown): boolean =>
   error instanceof ApiRequestError && (error.status === 401 || error.status === 403)
 
-/** Somebody before the cloud has refused the call: for what it says or how much, or because nothing gets through. */
+/** True if a proxy or firewall has rejected the call: because of its content or size, or because it blocks the
+ * cloud. */
 export const isRejectedByProxy = (error: unknown): boolean =>
   error instanceof CloudUnreachableError &&
   error.cause instanceof Response &&
@@ -71,7 +72,7 @@ export const isRejectedByProxy = (error: unknown): boolean =>
 
 const isBadTime = (status: number): boolean => [408, 429].includes(status)
 
-/** The record was ended on another machine, or is not this user's any more. */
+/** True if the record was deleted on another machine, or the user has no access to it any more. */
 export const isNotFoundError = (error: unknown): boolean =>
   error instanceof ApiRequestError && error.status === 404
 
@@ -81,11 +82,11 @@ const unreachable = {
 }
 
 const outages = new Set<string>()
-/** Whether a notice is over once the cloud answers again. */
+/** True if an error message is outdated once the cloud is reachable again. */
 export const isUnreachableNotice = (notice: string): boolean => outages.has(notice)
 
-/** A call that did not reach the cloud, came at a bad time for it, or was answered by somebody in its place. Nobody knows
- * whether it was done. */
+/** Thrown if a call did not reach the cloud, if the cloud was overloaded, or if a proxy responded instead. The
+ * requested change may or may not have been made. */
 export class CloudUnreachableError extends Error {
   override name = 'CloudUnreachableError'
   constructor(message: string, cause: unknown) {
@@ -94,10 +95,11 @@ export class CloudUnreachableError extends Error {
   }
 }
 
-/** Where one kind of call never gets through, others do: they must not count as the cloud's return at once, or all that
- * follows a return would be asked again and again. */
+/** Minimum time between two detected returns of the cloud. If one kind of call never gets through, the next success of
+ * another kind must not count as a return. Otherwise everything that is refreshed after a return would be requested
+ * again and again. */
 const RETURN_COOLDOWN_MS = 30_000
-/** From when on an answer of the cloud is its return. */
+/** Time from which a successful response counts as the cloud's return. */
 let returnsFrom = Number.POSITIVE_INFINITY
 let returnedAt = Number.NEGATIVE_INFINITY
 
@@ -105,9 +107,10 @@ const awaitReturn = (since: number): void => {
   returnsFrom = Math.min(returnsFrom, since + RETURN_COOLDOWN_MS)
 }
 
-/** The browser's own words for a missing network mean nothing to a user. */
+/** Returns the error for a call that did not reach the cloud. Its message replaces the browser's own, which means
+ * nothing to users. */
 function notReached(cause: unknown): CloudUnreachableError {
-  // The first return after an outage counts at once.
+  // The cooldown starts at the last return, so the first success after an outage usually counts as a return at once.
   awaitReturn(returnedAt)
   return new CloudUnreachableError(unreachable[currentLanguage()], cause)
 }
@@ -116,24 +119,24 @@ const [cloudReturns, countReturn] = createSignal(0)
 const [refusedSessions, countRefusal] = createSignal(0)
 
 export {
-  /** Changes when the cloud answers after a call that did not reach it. */
+  /** Incremented when the cloud responds again after an outage. */
   cloudReturns,
-  /** Changes with every call that the cloud has refused to this session. */
+  /** Incremented when the cloud rejects a call because of its session. */
   refusedSessions,
 }
 
 export const joinApiUrl = (baseUrl: string, path: string): string =>
   `${baseUrl.replace(/\/+$/, '')}${path.startsWith('/') ? '' : '/'}${path}`
 
-/** Timers ask the same every few seconds or every minute: an answer so soon after the last one is not written down, until
- * one fails. */
+/** Successful reads are not logged if the same request succeeded within this time, because timers repeat them every few
+ * seconds or minutes. */
 const ASKED_AGAIN_MS = 120_000
-/** When each question was answered last. */
+/** Start time of the last successful read, by method and path. */
 const answeredAt = new Map<string, number>()
 
 const isQuestion = (method: string, path: string) => method === 'GET' || path === '/remote-commands/sync'
 
-/** Sends a request to the cloud and answers whatever comes back, whatever its status. */
+/** Sends a request to the cloud and returns the response, whatever its status. */
 export async function apiFetch(path: string, init: RequestInit = {}): Promise<Response> {
   const { baseUrl, environment } = await getApiRuntimeConfig()
   const url = joinApiUrl(baseUrl, path)
@@ -180,14 +183,16 @@ export async function apiFetch(path: string, init: RequestInit = {}): Promise<Re
   }
 }
 
-/** After sleep or a change of the network an answer may never come. */
+/** Request timeout. After sleep or a change of network, a response may never arrive. */
 const MAX_RESPONSE_MS = 60_000
 
-/** A browser whose connection closes without an answer sends the call again, and one press would make two records.
- * So whatever changes something goes through the main process, which sends it once. */
+/** Sends a request: reads from the browser, changes through the main process. If a connection closes without a
+ * response, the browser sends the call again, so one click could create two records. The main process sends it only
+ * once. */
 async function send(url: string, path: string, init: RequestInit & { headers: Headers }): Promise<Response> {
   const { method = 'GET', headers, body } = init
-  // A kept answer would be an old list, or the last user's; a redirect that a proxy once gave would hold for good.
+  // Bypass the browser's cache. A cached response could be an old list or belong to the previous user, and a cached
+  // redirect of a proxy would stay in effect forever.
   const ask = () => fetch(url, { ...init, cache: 'no-store', signal: AbortSignal.timeout(MAX_RESPONSE_MS) })
   const main = getBridge()?.cloud
   if (!main || method === 'GET' || (body && typeof body !== 'string')) return ask()
@@ -197,18 +202,18 @@ async function send(url: string, path: string, init: RequestInit & { headers: He
     headers: Object.fromEntries(headers),
     body: body ? String(body) : undefined,
   })
-  // Some ways are known to the browser alone, such as the proxy of a company.
+  // Some connections work only in the browser, such as those through a company's proxy.
   if (response.outcome === 'not-sent') return ask()
   if (response.outcome === 'lost') throw new TypeError(response.error)
   return new Response(response.body || null, response)
 }
 
-/** Who has too much to do at this moment mostly has time at the next. */
+/** Delay before a read is retried if the service is overloaded. Mostly the retry succeeds. */
 const BUSY_MS = 1500
 
-/** What the service answers to a call that it has taken; nothing where it has nothing to say. Fails with
- * `ApiRequestError` when it refuses the call, and with `CloudUnreachableError` when anybody else has answered, or
- * nobody. */
+/** Calls the service and returns its JSON response, or `undefined` if the response has no content. Throws
+ * `ApiRequestError` if the service rejects the call, and `CloudUnreachableError` if the service did not respond or a
+ * proxy responded instead. */
 export async function apiJson<Answer>(path: string, init: RequestInit = {}): Promise<Answer | undefined> {
   const headers = new Headers(init.headers)
   if (!headers.has('accept')) headers.set('accept', 'application/json')
@@ -220,19 +225,21 @@ export async function apiJson<Answer>(path: string, init: RequestInit = {}): Pro
     response = await apiFetch(path, { ...init, headers })
   }
   const { ok, status, statusText } = response
-  // Empty when it was cut off.
+  // Empty if the response was cut off.
   const text = await response.text().catch(() => '')
   const answer = parsed(text)
   if (!ok) {
     const error = (answer as { error?: { message?: unknown } } | null | undefined)?.error
-    // A gateway that knows no way answers in JSON, too. Whether a session has ended is asked once more before it counts.
+    // Gateways also send JSON errors, so only a body with an `error` object counts as the service's own response. A 401
+    // does not need one, because the session is checked again before it ends.
     const isOwn = status === 401 ? !text.trimStart().startsWith('<') : typeof error === 'object' && error
     const sentence = typeof error?.message === 'string' && error.message
     const message = sentence || `Quillmere API request failed: ${status} ${statusText}`
     log('warn', 'api_json_error', { path, status, statusText, message })
     const isOutage = status >= 500 || isBadTime(status)
     if (!isOwn || isOutage) {
-      // A firewall that minds what a message says would refuse it again after each "return" of the cloud.
+      // A rejected change does not count as an outage: a firewall that rejects its content would reject it again after
+      // each "return" of the cloud.
       if (isRead || isOutage) awaitReturn(Date.now())
       throw new CloudUnreachableError(message, response)
     }
@@ -249,7 +256,8 @@ export async function apiJson<Answer>(path: string, init: RequestInit = {}): Pro
   return answer as Answer | undefined
 }
 
-/** The pages of hotels, gateways and firewalls are no JSON; nor is the end of a body that was cut off. */
+/** Returns `undefined` if the text is not JSON: the login page of a hotel, the error page of a gateway or firewall, or
+ * a body that was cut off. */
 function parsed(text: string): unknown {
   try {
     return JSON.parse(text)
@@ -258,7 +266,7 @@ function parsed(text: string): unknown {
   }
 }
 
-/** Nothing where the length is only known once the body has been sent. */
+/** Returns `undefined` if the length is known only once the body has been sent. */
 function requestBodyLength(body: RequestInit['body']): number | undefined {
   if (!body) return 0
   if (typeof body === 'string') return body.length

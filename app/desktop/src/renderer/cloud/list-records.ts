@@ -3,7 +3,7 @@ export interface ListRecord {
   updatedAt?: string
 }
 
-/** The current records in their places, each replaced by the incoming one of the same id; then the new ones. */
+/** Replaces current records with incoming ones of the same id, and appends the new ones. */
 export function mergeItems<Item extends ListRecord>(
   current: readonly Item[],
   incoming: readonly Item[],
@@ -13,7 +13,7 @@ export function mergeItems<Item extends ListRecord>(
   return [...merged.values()]
 }
 
-/** Replaces the record in its place, or puts a new one in front. */
+/** Replaces the record at its position, or inserts a new one at the front. */
 export const replaceOrAppend = <Item extends ListRecord>(items: readonly Item[], record: Item): Item[] =>
   items.some(({ id }) => id === record.id)
     ? items.map((item) => (item.id === record.id ? record : item))
@@ -22,7 +22,7 @@ export const replaceOrAppend = <Item extends ListRecord>(items: readonly Item[],
 export const withoutItem = <Item extends ListRecord>(items: readonly Item[], id: string): Item[] =>
   items.filter((item) => item.id !== id)
 
-/** What has not changed stays the same object, so that nothing on the screen is built anew for it. */
+/** Returns `next` with the same objects for unchanged records, so that the screen does not render them again. */
 export function reuseUnchanged<Item extends ListRecord>(current: Item[], next: Item[]): Item[] {
   const known = new Map(current.map((item) => [item.id, item]))
   const kept = next.map((item) => {
@@ -35,11 +35,11 @@ export function reuseUnchanged<Item extends ListRecord>(current: Item[], next: I
     : kept
 }
 
-/** By record; nothing for one that has left the list. */
+/** Changed records by id, or `undefined` for a record that has left the list. */
 export type RecentChanges<Item> = Map<string, Item | undefined>
 
-/** A page as it is after changes that it may not have in it yet. Where the page is the whole beginning of the list, the
- * changed records that it lacks follow. */
+/** Applies changes that a loaded page may not contain yet. If the page is the beginning of the whole list, changed
+ * records that are missing from the page are appended. */
 export function applyRecentChanges<Item extends ListRecord>(
   page: readonly Item[],
   changes: RecentChanges<Item>,

@@ -14,15 +14,15 @@ import {
 } from './list-records.ts'
 
 const LIST_PAGE_SIZE = 20
-/** How long a search text must rest before the service is asked. */
+/** Delay between the last change of a search text and the request. */
 const SEARCH_DEBOUNCE_MS = 250
 
-/** Where the records of a list come from, for example the tasks of one workflow. */
+/** Source of a list's records, for example the tasks of one workflow. */
 interface ListSource<Item> {
-  /** Another key is another list: nothing of the old one stays. */
+  /** Identifies the list. When the key changes, the records of the old list are discarded. */
   key: string
   fetchPage: (page: { limit: number; cursor: string | null; q: string }) => Promise<ApiPage<Item>>
-  /** The local file that shows the list until the service has answered. */
+  /** Returns the name of the cache file that is shown until the service has responded. */
   cacheKey?: (query: string) => string
   log?: (level: LogLevel, event: string, details: LogDetails) => void
 }
@@ -30,15 +30,15 @@ interface ListSource<Item> {
 export interface PagedListOptions<Item> {
   source: () => ListSource<Item> | undefined
   sort: (items: readonly Item[]) => Item[]
-  /** The records as this list shows them, without those that do not belong in it. */
+  /** Returns the records as this list shows them, without those that do not belong in it. */
   select?: (items: Item[]) => Item[]
-  /** Adds a further page. */
+  /** Merges a further page into the list. */
   merge?: (current: Item[], incoming: Item[]) => Item[]
-  /** Fills in what a kept record lacks, as after an update of the application. */
+  /** Default values for fields that a cached record lacks, for example after an update of the application. */
   blank?: Item
-  /** What is shown for a failure without a message. */
+  /** Message for an error without a text of its own. */
   failure: string
-  /** Adds what a first page of the service lacks; the list counts as loading until that has ended. */
+  /** Adds records that the first page lacks. The list counts as loading until the promise settles. */
   complete?: (page: readonly Item[], stillCounts: () => boolean) => Promise<void>
 }
 
@@ -46,29 +46,29 @@ interface Question<Item> {
   source: ListSource<Item>
   query: string
 }
-/** The pages read for a question, with the user's changes. */
+/** The loaded pages of a search, with the user's changes. */
 type Answer<Item> = Question<Item> &
   Pick<ApiPage<Item>, 'items' | 'nextCursor'> & {
-    /** How many the pages have brought. Others were added one by one. */
+    /** Number of records from loaded pages. Other records were added individually. */
     brought: number
   }
 interface Load<Item> extends Question<Item> {
   id: number
-  /** For a further page. */
+  /** True if this load adds a further page. */
   append: boolean
-  /** Nobody has asked for it: it shows only by what has changed. */
+  /** True for an automatic refresh. It shows neither a loading state nor errors, only changed records. */
   isQuiet: boolean
   state: 'running' | 'done' | 'failed'
-  /** By the service. What was kept here is older. */
+  /** Set once the service has responded. The cached list is older and must not replace the response. */
   isAnswered?: true
-  /** What the user has changed since; the answer may not have it in it yet. */
+  /** The user's changes since the load began. The response may not contain them yet. */
   changes: RecentChanges<Item>
-  /** Of the load, or of a change that was sent since. */
+  /** Error of this load, or of a change that was sent after it. */
   error?: unknown
 }
 
-/** A list of the cloud, read page by page: a question, the pages read for it, and what the user has changed since.
- * What was kept of it here is shown until the service has answered. */
+/** A list of the cloud that is loaded page by page. Holds the search, its loaded pages, and the user's changes since.
+ * The cached list is shown until the service has responded. */
 export function createPagedList<Item extends ListRecord>(options: PagedListOptions<Item>) {
   const { sort, select = (items) => items, merge = mergeItems } = options
   const source = createMemo(options.source, undefined, { equals: (left, right) => left?.key === right?.key })
@@ -77,7 +77,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
   const [newestLoad, setLoad] = createSignal<Load<Item> | undefined>(undefined, { equals: false })
   const [notice, setNotice] = createSignal<{ source: unknown; message: string }>()
 
-  /** What belongs to another place is not there any more. */
+  /** Returns the value if it belongs to the current source, otherwise `undefined`. */
   const here = <Value extends { source: unknown }>(value: Value | undefined) =>
     value?.source === source() ? value : undefined
   const shown = createMemo(() => here(answer()))
@@ -96,7 +96,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
   function ask(append = false, again = false, isQuiet = false): Promise<void> {
     const now = source()
     if (!now) return Promise.resolve()
-    // A further page belongs to the search that the list shows, also while another one is being typed.
+    // A further page belongs to the search that the list shows, even if the user is already typing another one.
     const question = { source: now, query: append ? shown()!.query : query() }
     running = run({ ...question, id: ++loads, append, isQuiet, state: 'running', changes: new Map() }, again)
     return running
@@ -111,7 +111,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     }
     const log = (level: LogLevel, event: string, details: LogDetails) =>
       now.log?.(level, event, { requestId: load.id, ...details })
-    /** A cursor that comes twice leads nowhere. */
+    /** Cursors that were already requested. If the service returns one again, the list ends there. */
     const asked = new Set<string | null>()
     const read = async (cursor: string | null) => {
       asked.add(cursor)
@@ -120,7 +120,8 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     }
 
     const isKnown = shown()?.query === q
-    /** A reader who has gone on while the cloud was out of reach keeps the place. Some pages have nothing for this list. */
+    /** After an outage, load as many records as before, so that the user keeps the scroll position. Load at least one,
+     * because some pages contain no record for this list. */
     const wanted = Math.max(1, again && !append && isKnown ? shown()!.brought : 0)
     setLoad(load)
     if (!isQuiet) log('info', 'load_started', { append, query: q })
@@ -133,13 +134,13 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
       }
       if (!stillCounts()) return
       load.isAnswered = true
-      // Nothing that the reader sees may go, and come again a moment later.
+      // Complete the records before they are shown, so that no visible record disappears for a moment.
       if (isQuiet) await options.complete?.(page.items, stillCounts)
       if (!stillCounts()) return
       if (isQuiet && isUnreachableNotice(error())) setError('')
       const before = items()
       const counts = show(load, page)
-      // A timer asks every minute, for as long as the window is open.
+      // Automatic refreshes run every minute while the window is open. Save and log them only if something has changed.
       const isNew = !isQuiet || items() !== before
       if (isNew) save()
       if (!append && !isQuiet) await options.complete?.(items(), stillCounts)
@@ -153,7 +154,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
       if (!isQuiet) setError(messageOf(error) || options.failure)
     }
 
-    /** Never in the way of the service's answer, whatever the file holds. */
+    /** Shows the cached list, unless the service has already responded. An unreadable file is only logged. */
     async function showKept(): Promise<void> {
       if (!now.cacheKey) return
       try {
@@ -175,7 +176,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     return { count: found.length, nextCursor: Boolean(page.nextCursor) }
   }
 
-  /** Writes are not waited for: without them the next start only shows an older list for a moment. */
+  /** Writes the cache file without waiting. If that fails, the next start only shows an older list for a moment. */
   function save(): void {
     const { source, brought: _, ...entry } = shown()!
     if (source.cacheKey) writeListCache(source.cacheKey(entry.query), entry).catch(() => {})
@@ -191,7 +192,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     on(
       query,
       (text) => {
-        // Not only when the pause is over: something the user has done may fail meanwhile.
+        // Clear the error now, not after the delay: an action of the user may fail in the meantime.
         setError('')
         const timer = setTimeout(() => {
           if (here(newestLoad())?.query !== text) void ask()
@@ -201,7 +202,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
       { defer: true },
     ),
   )
-  // Only what has failed, or may have changed: whoever reads on in a list must not lose the place.
+  // After an outage, load only what has failed or may have changed, so that the user keeps the scroll position.
   createEffect(
     on(
       cloudReturns,
@@ -229,13 +230,13 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
       nextCursor: before?.nextCursor ?? null,
       brought: before?.brought ?? 0,
     })
-    // Before the first page this is not the list yet.
+    // Before the first page has been loaded, the list is incomplete and must not be cached.
     if (before) save()
   }
   const drop = (id: string) => change(id, undefined, withoutItem(items(), id))
 
-  /** Passes on why a change in the cloud failed. Without its answer nobody knows whether it was made, until the list is
-   * read again. */
+  /** Rethrows the error of a change. If the response was lost, the list is reloaded after the outage, because the
+   * change may have been made. */
   function doubt(error: unknown): never {
     const last = here(newestLoad())
     if (last && error instanceof CloudUnreachableError) last.error = error
@@ -243,21 +244,21 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
   }
 
   return {
-    /** Changes with every other list that is shown here. */
+    /** The source of the current list. Changes whenever another list is shown. */
     source,
     here,
     items,
-    /** Whether anybody has said yet what is in the list. */
+    /** True once the service or the cache has returned the list. */
     isKnown: () => Boolean(shown()),
     query,
     setQuery,
     hasMore: () => Boolean(shown()?.nextCursor),
-    /** The service has told of all that there is, and a record was not among it. */
+    /** True if the whole list has been loaded and does not contain the record. */
     lacks(id: string): boolean {
       const isWhole = shown()?.query.trim() === '' && !shown()?.nextCursor
       return isWhole && here(newestLoad())?.state === 'done' && !find(id)
     },
-    /** What is shown was found by an earlier search. */
+    /** True while the shown records belong to an earlier search. */
     outdated: () => (shown()?.query ?? query()) !== query(),
     loading: () => isRunning(false),
     loadingMore: () => isRunning(true),
@@ -265,16 +266,16 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     setError,
     find,
     doubt,
-    /** Asks for the first page again. */
+    /** Loads the first page again. */
     refresh(): Promise<void> {
       setError('')
       return ask()
     },
-    /** Reads again what is shown, without a word to the reader, who keeps the place. */
+    /** Reloads the shown records without a loading state. The user keeps the scroll position. */
     async lookAgain(): Promise<void> {
       if (here(newestLoad())?.state !== 'running') await ask(false, true, true)
     },
-    /** Adds the next page, after the first one when that is still on its way. */
+    /** Loads the next page. If the first page is still loading, waits for it. */
     async loadMore(): Promise<void> {
       const now = source()
       while (isRunning(false) && source() === now) await running
@@ -283,11 +284,11 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
       setError('')
       await ask(true)
     },
-    /** Takes over a record as the service has just answered it. A search gets no record that it has not found,
-     * unless the user has just made it. Answers whether the record has left the list. */
+    /** Applies a record that the service has just returned. During a search, a record that was not found is added only
+     * if the user has just created it. Returns true if the record has left the list. */
     put(record: Item, isNew = false): boolean {
       const listed = find(record.id)
-      // Of two answers that overtook each other the newer one stays.
+      // If two responses arrive in the wrong order, keep the newer record.
       if (Date.parse(record.updatedAt ?? '') < Date.parse(listed?.updatedAt ?? '')) return false
       const [visible] = select([record])
       if (!visible) drop(record.id)

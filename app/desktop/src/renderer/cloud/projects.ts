@@ -42,7 +42,7 @@ export const destroyProject = (token: string, projectId: string) =>
 export const leaveProject = (token: string, projectId: string) =>
   endRecord(token, 'POST', `${projectPath(projectId)}/leave`)
 
-/** Whether an address belongs to somebody with an account. */
+/** Tells whether an email address belongs to a registered user. */
 export interface MemberLookupResult {
   registered: boolean
 }
@@ -63,7 +63,7 @@ export const buildListQuery = ({ limit = 20, includeArchived, cursor, q }: Proje
     q: q?.trim(),
   })
 
-/** Older answers lack these fields. */
+/** Adds fields that older responses lack. */
 const mapProject = (project: Project): Project => ({
   ...project,
   projectRules: project.projectRules ?? '',

@@ -1,12 +1,12 @@
 import type { ApiPage } from '@quillmere/domain/cloud-records'
 import { apiJson, isNotFoundError } from './client.ts'
 
-/** What the calls about projects, workflows, tasks and todos have in common. The service answers fields without
- * a value as null; they are left out here, so that nobody after this has to ask for both. */
+/** Shared code of the calls for projects, workflows, tasks and todos. The service returns `null` for fields without a
+ * value. These fields are removed here, so that other code has to check only for `undefined`. */
 
 type Method = 'GET' | 'POST' | 'PATCH' | 'DELETE'
 
-/** A call of a signed-in user. */
+/** Sends a request of a signed-in user. */
 export const callApi = <Answer>(
   token: string,
   method: Method,
@@ -19,7 +19,7 @@ export const callApi = <Answer>(
     ...(body !== undefined && { body: JSON.stringify(body) }),
   })
 
-/** Where another machine was quicker, the record is as gone as the user wants it. */
+/** Deletes or leaves a record. Succeeds if the record is already gone, because another machine may have been faster. */
 export async function endRecord(token: string, method: 'POST' | 'DELETE', path: string): Promise<void> {
   await callApi(token, method, path).catch((error) => {
     if (!isNotFoundError(error)) throw error
@@ -28,21 +28,21 @@ export async function endRecord(token: string, method: 'POST' | 'DELETE', path: 
 
 const authHeaders = (token: string) => ({ authorization: `Bearer ${token}` })
 
-/** Makes a path of literal parts and ids; an id always stays one segment. */
+/** Builds a path from literal parts and ids. Each id stays a single path segment. */
 export const apiPath = (parts: TemplateStringsArray, ...ids: string[]): string =>
   String.raw({ raw: parts }, ...ids.map(encodeSegment))
 
-/** Browsers resolve "." and ".." even when they are encoded. Encoded twice, they are ids that nobody knows. */
+/** Browsers resolve "." and ".." even if they are encoded. Encoded twice, they are ids that do not exist. */
 const encodeSegment = (id: string) =>
   id === '.' || id === '..' ? id.replaceAll('.', '%252E') : encodeURIComponent(id)
 
-/** The parameters that have a value, in the order given. */
+/** Returns the query string for the parameters that have a value, in the given order. */
 export function apiQuery(parameters: Record<string, string | number | undefined>): string {
   const given = Object.entries(parameters).filter(([, value]) => value !== undefined && value !== '')
   return `?${given.map(([name, value]) => `${name}=${encodeURIComponent(value as string)}`).join('&')}`
 }
 
-/** A record that the answer must have: without it the call has failed. */
+/** Returns the record from a response. Throws if the record is missing. */
 export function neededRecord<T extends object>(value: T | null | undefined, name: string): T {
   if (!value || typeof value !== 'object') throw new Error(`The service answered without the ${name}.`)
   return withoutNulls(value)

@@ -1,7 +1,7 @@
 import type { RemoteCommandSyncRequest, RemoteCommandSyncResponse } from '@quillmere/domain/cloud-records'
 import { callApi } from './records.ts'
 
-/** Keeps this desktop present, reports how commands went, and claims new ones. */
+/** Renews this desktop's lease, reports the results of commands, and claims new ones. */
 export async function syncRemoteCommands(
   token: string,
   request: RemoteCommandSyncRequest,

@@ -37,7 +37,7 @@ export const updateTask = (
   input: TaskInput | Pick<TaskInput, 'workingBranch'> | Pick<Task, 'isTop'>,
 ) => one(callApi(token, 'PATCH', taskPath(projectId, workflowId, taskId), input))
 
-/** All that the service takes of a task. */
+/** Returns all fields of a task that the service accepts. */
 export const taskInputOf = ({
   title,
   description = '',

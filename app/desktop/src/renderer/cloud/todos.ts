@@ -61,7 +61,7 @@ export const deleteTaskTodo = (
 export const buildTaskTodoListQuery = ({ limit = 50, cursor, status, kind, ownerUserId }: TodoListOptions) =>
   apiQuery({ limit, cursor: cursor ?? undefined, status, kind, ownerUserId })
 
-/** A todo that nobody was given belongs to whoever created it, field by field. */
+/** Fills missing owner fields with those of the todo's creator. */
 export const normalizeTaskTodo = (todo: TaskTodo): TaskTodo => ({
   ...todo,
   ownerUserId: todo.ownerUserId || todo.creatorUserId,

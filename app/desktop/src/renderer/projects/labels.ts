@@ -1,7 +1,7 @@
 import type { Project } from '@quillmere/domain/cloud-records'
 import { t } from '../text/t.ts'
 
-/** How many tasks of each project (or workflow) wait for a review, by id. */
+/** Number of tasks that need a review, by project or workflow id. */
 export type ReviewCounts = Record<string, number>
 
 export const formatProjectStatus = (project: Project): string => t(project.isArchived ? 'archived' : 'active')
@@ -17,7 +17,7 @@ export function formatTaskNoticeSummary(count: number): string {
 export const formatProjectCollapsedTitle = (project: Project, count: number): string =>
   [project.name, formatProjectStatus(project), formatTaskNoticeSummary(count)].filter(Boolean).join(' - ')
 
-/** The host and path of a repository, however its address is written: "host/team/app". */
+/** Returns the host and path of a repository URL in any notation, such as "host/team/app". */
 export function formatRepositoryLabel(url: string): string {
   const address = url.trim()
   if (!address) return 'No repository'

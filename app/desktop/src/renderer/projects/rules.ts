@@ -3,7 +3,7 @@ import { compareTextDesc } from '../lib/newest-first.ts'
 import { userLocalKey } from '../storage/json-cache.ts'
 import { listFileName } from '../storage/list-cache.ts'
 
-/** What the service allows counts; the other rules are for answers that do not say. */
+/** The service's permissions take precedence. The role decides only if a response lacks them. */
 export const canEditProject = (project: Project): boolean =>
   project.canEdit ?? (project.role === 'owner' && isOpen(project))
 
@@ -22,7 +22,7 @@ export const canLeaveProject = (project: Project): boolean =>
 const isOpen = (project: Project) => !project.isArchived && !project.isDestroyed
 const isKeeper = ({ role }: Project) => role === 'owner' || role === 'admin'
 
-/** Archived projects last, each part with the newest first. */
+/** Sorts projects: archived ones last, the newest first in each group. */
 export const sortProjects = (projects: readonly Project[]): Project[] =>
   projects.toSorted(
     (left, right) =>
@@ -35,6 +35,6 @@ const compareProjectTimeDesc = (left: Project, right: Project): number =>
   compareTextDesc(left.createdAt || left.updatedAt, right.createdAt || right.updatedAt) ||
   compareTextDesc(left.id, right.id)
 
-/** The file with the first projects of a user, or of one search. */
+/** Returns the name of the cache file for a user's projects, or for one search. */
 export const cacheKey = (userId: string, query: string): string =>
   userLocalKey(userId, listFileName('projects', query))

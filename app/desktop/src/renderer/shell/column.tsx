@@ -11,8 +11,8 @@ interface ColumnProps {
   children?: JSX.Element
 }
 
-/** What both navigation columns have: a footer, and an edge that can be dragged. A collapsed column expands when
- * somebody clicks into it. */
+/** Frame of both navigation columns, with a footer and an edge for resizing. A click into a collapsed column expands
+ * it. */
 export function Column(props: ColumnProps) {
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the footer has a button for it

@@ -18,7 +18,7 @@ import type { Panel } from './panel-layout.ts'
 import { updateStatus } from './update-status.ts'
 import './panel-footer.css'
 
-/** Whose menu it is and where its entries lead. */
+/** State and callbacks of the account menu and the page buttons beside it. */
 export interface AccountProps {
   profileMenuOpen: boolean
   userName: string
@@ -44,7 +44,7 @@ interface PanelFooterProps {
   panel: Panel
   collapsed: boolean
   onTogglePanel: (panel: Panel) => void
-  /** Only on the project column. */
+  /** Set only for the project column. */
   account?: AccountProps
 }
 

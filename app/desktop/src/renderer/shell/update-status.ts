@@ -1,15 +1,15 @@
 import type { UpdateState } from '@quillmere/domain/shell-records'
 import { clampPercent } from '../ui/labels.ts'
 
-/** What the account menu says about updates, and whether a click does something. */
+/** Returns what the account menu shows about updates, and whether a click on its entry has an effect. */
 export function updateStatus(state: UpdateState | undefined) {
   const status = state?.status ?? 'idle'
   const available = status === 'available' || status === 'downloaded'
-  // A check that fails says nothing unasked: most have no network.
+  // Errors of a mere check are hidden, because most are caused by a missing network.
   const failure = (status === 'error' && state?.availableVersion && state.error) || ''
   return {
     available,
-    /** Why the update that was asked for is not there. */
+    /** Why the requested update could not be installed. */
     failure,
     downloading: status === 'downloading',
     busy: ['checking', 'downloading', 'installing'].includes(status),

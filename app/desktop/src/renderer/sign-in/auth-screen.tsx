@@ -23,9 +23,9 @@ import {
 import './auth-screen.css'
 
 interface AuthScreenProps {
-  /** The address of somebody whose session has ended while they worked. */
+  /** Email address of a user whose session ended while they were signed in. */
   sentAway?: string
-  /** The session is already stored. */
+  /** Called after the session has been stored. */
   onAuthenticated: (session: AuthSession) => void
 }
 
@@ -43,7 +43,7 @@ export function AuthScreen(props: AuthScreenProps) {
   const [error, setError] = createSignal('')
   const [notice, setNotice] = createSignal(props.sentAway ? t('sessionEnded') : '')
   const cooldown = createCooldown()
-  /** Taken with each request. After a change of mode no answer touches the form any more. */
+  /** Cancelled when the mode changes, so that late responses cannot change the form. */
   const staleGuard = createStaleGuard()
   let formElement!: HTMLFormElement
 
@@ -52,7 +52,7 @@ export function AuthScreen(props: AuthScreenProps) {
     setError('')
   }
 
-  /** The keyboard goes on where something is missing. */
+  /** Focuses the first empty field. */
   const focusFirstEmpty = () => {
     const inputs = [...formElement.querySelectorAll('input')]
     ;(inputs.find((input) => !input.value) ?? inputs[0])?.focus()
@@ -109,7 +109,7 @@ export function AuthScreen(props: AuthScreenProps) {
     setError('')
     const stillCounts = staleGuard.begin()
     try {
-      // Also after a change of mode: the user asked for it, and the service has agreed.
+      // Sign in even if the mode has changed in the meantime: the user requested it, and the service has accepted.
       props.onAuthenticated(await authenticate())
     } catch (error) {
       if (stillCounts()) setError(messageOf(error) || 'Authentication failed')
@@ -159,7 +159,8 @@ export function AuthScreen(props: AuthScreenProps) {
         placeholder={t('sixDigitCode')}
         value={form.verificationCode}
         onInput={(text) => {
-          // Also when nothing is left to change: the field must not keep what was cut off.
+          // Set the typed text first. Otherwise, if the cleaned code stays the same, the field would keep the removed
+          // characters.
           setForm('verificationCode', text)
           type('verificationCode')(text.replace(/\s/g, '').slice(0, 6))
         }}
@@ -193,7 +194,7 @@ export function AuthScreen(props: AuthScreenProps) {
             when={error()}
             fallback={
               <Show when={notice()}>
-                {/* A screen reader says nothing of a status that was there from the beginning. */}
+                {/* Screen readers do not announce a status that is there from the start, so use an alert. */}
                 <p class="message selectable" role={props.sentAway ? 'alert' : 'status'}>
                   {notice()}
                 </p>

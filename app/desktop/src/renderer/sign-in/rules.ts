@@ -1,6 +1,6 @@
 import { createSignal, onCleanup } from 'solid-js'
 
-/** What account forms can refuse before anything is sent. Each check answers its message, or nothing. */
+/** Validation of the account forms before anything is sent. Each check returns an error message, or an empty string. */
 
 const EMAIL_PATTERN = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 const EMAIL_CODE_PATTERN = /^[0-9]{6}$/
@@ -15,7 +15,7 @@ export function checkEmail(email: string): string {
 
 export const isEmailCode = (code: string): boolean => EMAIL_CODE_PATTERN.test(code)
 
-/** Passwords are taken as they are, blanks included. */
+/** Passwords are not trimmed, because spaces may be part of them. */
 function checkPassword(label: string, password: string): string {
   if (!password) return `${label} is required.`
   return password.length < PASSWORD_MIN_LENGTH
@@ -33,7 +33,7 @@ export interface AuthForm {
   verificationCode: string
 }
 
-/** The first thing that is wrong with the form. Before a code was sent, a reset needs the e-mail alone. */
+/** Returns the first error of the form. Before a code has been sent, a password reset needs only the email address. */
 export function checkAuthForm(mode: AuthMode, resetCodeSent: boolean, form: AuthForm): string {
   const email = checkEmail(normalizeEmail(form.email))
   if (email) return email
@@ -55,7 +55,7 @@ function checkConfirmation({ password, confirmPassword }: AuthForm): string {
   return confirmPassword === password ? '' : 'Passwords do not match.'
 }
 
-/** Counts down the seconds until the service sends another code. */
+/** Counts down the seconds until another code can be requested. */
 export function createCooldown() {
   const [seconds, setSeconds] = createSignal(0)
   let timer: ReturnType<typeof setInterval> | undefined

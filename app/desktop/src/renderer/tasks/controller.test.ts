@@ -11,7 +11,8 @@ import { createTaskController, type TaskController } from './controller.ts'
 const kit = useCloud()
 const titles = (list: TaskController) => list.items().map(({ title }) => title)
 
-/** Two workflows of one project, the first with tasks of these titles, and the list that shows it. */
+/** Creates a project with two workflows and opens the task list of the first one, which has tasks with the given
+ * titles. */
 async function open(person: AuthSession, ...tasks: string[]) {
   const { token } = person.session
   const guest = kit.person('bob')
@@ -43,7 +44,7 @@ async function open(person: AuthSession, ...tasks: string[]) {
     return { ...controller, selectWorkflow }
   })
   await settled(list)
-  /** The open tasks that the workflows have more or less, all told. */
+  /** Returns the total change in the number of open tasks, over all workflows. */
   const delta = () => onActiveTaskDelta.mock.calls.reduce((sum, [, step]) => sum + step, 0)
   return { list, made, memory, project, first, second, guest, delta }
 }
@@ -80,7 +81,7 @@ test('the task that was open last opens again also where a filter hides it, unti
   list.setStatusFilter('active')
   await settled(list)
   expect([titles(list), list.active()?.status]).toEqual([['New'], 'finished'])
-  // It was hidden before, so nothing about it closes it.
+  // The filter already hid the task, so an update must not close it.
   await list.refreshOne(done.id)
   await list.syncBranch(done, ' task/other ')
   expect([titles(list), list.active()?.workingBranch]).toEqual([['New'], 'task/other'])

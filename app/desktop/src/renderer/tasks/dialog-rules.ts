@@ -2,7 +2,7 @@ import type { Task } from '@quillmere/domain/cloud-records'
 import { normalizeOriginRemoteBranch } from '@quillmere/domain/origin-branch'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 
-/** The remote branch of the same name; fails for a name that no branch can have. */
+/** Returns the remote branch with the name of the working branch. Throws if the name is not valid. */
 export function defaultTaskTrackingBranch(workingBranch: string): string {
   const name = workingBranch
     .trim()
@@ -11,7 +11,8 @@ export function defaultTaskTrackingBranch(workingBranch: string): string {
   return name && normalizeOriginRemoteBranch(`origin/${name}`)
 }
 
-/** The remote branch that a task follows: the given one under "origin/", else the one of the same name. */
+/** Returns the remote branch that a task tracks: the given one under "origin/", or the one with the name of the working
+ * branch if none is given. */
 export function normalizeTaskTrackingBranch(value: string | undefined, workingBranch: string): string {
   const name = (value ?? '')
     .trim()
@@ -22,14 +23,14 @@ export function normalizeTaskTrackingBranch(value: string | undefined, workingBr
   return normalizeOriginRemoteBranch(name.startsWith('origin/') ? name : `origin/${name}`)
 }
 
-/** The branch that the dialog shows as the source of a task: the remote one of that name when there is one. */
+/** Returns the source branch as the dialog shows it: the remote branch of that name, if there is one. */
 export function branchValueForTask(task: Task, remoteBranches: readonly string[]): string {
   const source = task.sourceBranch || 'main'
   const remote = `origin/${source}`
   return !source.startsWith('origin/') && remoteBranches.includes(remote) ? remote : source
 }
 
-/** Changes whenever the dialog has to take over a binding again. */
+/** Returns a key that changes whenever the dialog has to read the binding again. */
 export function workspaceBindingKey({
   taskId,
   updatedAt,

@@ -5,7 +5,7 @@ import type { BranchDiffKind, TaskStatusFilter } from './rules.ts'
 /** The status filters that the task column offers. */
 export const TASK_STATUS_FILTER_OPTIONS = ['all', 'active', 'finished', 'archived'] as const
 
-/** Newer versions may have further ones. */
+/** Newer versions of the service may send unknown statuses, which are shown as they are. */
 export const formatTaskStatus = (status: TaskStatus): string =>
   taskStatuses.includes(status) ? t(status) : status
 
@@ -15,7 +15,7 @@ export const formatTaskStatusFilter = (status: TaskStatusFilter): string =>
 export const formatTaskType = (type: TaskType | undefined): string =>
   t(type === 'test' ? 'testTaskShort' : 'devTaskShort')
 
-/** The title of a task or workflow, with its number in front when it has one. */
+/** Returns the title of a task or workflow, preceded by its number if it has one. */
 export const formatDisplayTitle = (title: string, displayNo?: number): string =>
   displayNo !== undefined && displayNo >= 1 ? `#${displayNo} ${title.trim()}` : title.trim()
 
@@ -26,7 +26,7 @@ export const formatOwnerEmailTip = (task: Task): string => task.ownerEmail || fo
 export const formatOwnerAriaLabel = (task: Task): string =>
   `${t('owner')}: ${[formatOwnerName(task), task.ownerEmail].filter(Boolean).join(', ')}`
 
-/** How a task's branch stands against its target, or that files conflict. */
+/** Texts for the state of a task's branch compared with its target, or for a conflict. */
 export const LABEL_TEXT: Record<BranchDiffKind | 'conflict', string> = {
   synced: 'Synced',
   behind: 'Behind',

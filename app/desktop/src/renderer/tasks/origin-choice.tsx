@@ -2,7 +2,7 @@ import { createSignal } from 'solid-js'
 import { t } from '../text/t.ts'
 import { type OriginMismatch, settleOrigin } from './origin-mismatch.ts'
 
-/** Lets the user decide where a checkout belongs. */
+/** Lets the user choose whether a checkout keeps its origin or gets the project's repository URL. */
 export function OriginChoice(props: OriginMismatch) {
   const [isChanging, setChanging] = createSignal(false)
   async function settle(stays: boolean): Promise<void> {

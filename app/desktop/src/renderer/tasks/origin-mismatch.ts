@@ -9,7 +9,7 @@ import { ask } from '../ui/question.ts'
 
 /** A checkout whose origin is not the project's repository. */
 export interface OriginMismatch extends Omit<OriginDecision, 'stays'> {
-  /** Where it leads. */
+  /** URL of the checkout's origin. */
   origin: string
 }
 
@@ -19,12 +19,12 @@ export const originMismatchText = ({ origin, repositoryUrl }: OriginMismatch) =>
     repository: formatRepositoryLabel(repositoryUrl),
   })
 
-/** How many decisions there have been. What was known of an origin before the last one is old. */
+/** Incremented after each decision, which makes earlier checks of an origin outdated. */
 const [settledOrigins, setSettledOrigins] = createSignal(0)
 
 export { settledOrigins }
 
-/** Does what the user has decided, and says why where that fails. */
+/** Applies the user's decision. Shows the reason if that fails. */
 export async function settleOrigin(decision: OriginDecision): Promise<void> {
   const answer = await getBridge()
     ?.workspace.settleOrigin(decision)

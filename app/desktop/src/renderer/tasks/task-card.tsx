@@ -33,7 +33,7 @@ import './task-card.css'
 interface TaskCardProps {
   task: Task
   list: TaskCards
-  /** The time that ages are told from. */
+  /** Current time, for relative dates. */
   now: number
 }
 
@@ -47,7 +47,7 @@ export function TaskCard(props: TaskCardProps) {
   const attention = createMemo(() => getTaskAttentionState(task(), props.list.context))
   const binding = () => ofTask(props.list.context.taskWorkspaceBindings, task().id)
   const branchDiff = createMemo(() => getBranchDiffLabel(ofTask(props.list.context.taskGitInfo, task().id)))
-  /** Pins show, and can be set, only in the own list. */
+  /** Pins are shown, and can be changed, only in the user's own list. */
   const showTopActions = () => tasks.filter() === 'mine'
   const title = () => formatDisplayTitle(task().title, task().displayNo)
   const select = () => {

@@ -1,6 +1,6 @@
 import type { QueuedTaskRequest } from './records.ts'
 
-/** What the composer shows of a waiting prompt. */
+/** Preview of a queued prompt in the composer. */
 export interface QueuedRequestPreview {
   id: string
   summary: string

@@ -5,51 +5,52 @@ import type { GitChangeSnapshot, TaskFileDiff } from '@quillmere/domain/workspac
 export type TaskTurnPhase =
   'sending_message' | 'starting_runtime' | 'waiting_response' | 'streaming_response' | 'stopping' | 'stalled'
 
-/** The turn of a task's prompt. One that has ended has no record. */
+/** The running turn of a task's prompt. The record is deleted when the turn ends. */
 export interface TaskTurnState {
   taskId: string
-  /** The id of the prompt that it works on. */
+  /** Id of the prompt. */
   runId: string
   phase: TaskTurnPhase
-  /** As `awakeNow` tells the time. */
+  /** Start time according to `awakeNow`. */
   startedAt: number
   threadId?: string
 }
 
-/** What goes with a prompt from its project and workflow. */
+/** Rules and language of the project and workflow, sent with each prompt. */
 export interface TaskPromptContext {
   projectRules: string
   projectPreferredLanguage: string
   workflowRules: string
 }
 
-/** Travels with the prompt of a remote command, so that whoever ends it can report how it went. */
+/** Identifies the remote command of a prompt, so that its result can be reported. */
 export interface RemoteCommandDispatch {
   remoteCommandId: string
   claimToken: string
   clientCommandId: string
-  /** Older versions have not stored it. */
+  /** Missing in the data of older versions. */
   taskId?: string
-  /** What the cloud knows of its start. "asked": the answer was lost. */
+  /** State of the start's confirmation by the cloud. `asked`: the cloud was asked, but its response may have been
+   * lost. */
   start?: 'asked' | 'confirmed'
 }
 
-/** What somebody asks of one prompt. */
+/** Options of a single prompt. */
 export interface TaskPromptOptions {
   composerText?: string
-  /** What the conversation shows as the user's message. */
+  /** Text that the conversation shows as the user's message. */
   visibleBody?: string
   runtimePrompt?: string
   attachments?: ImageAttachment[]
-  /** False leaves out what a paused Git operation would put in front of the prompt. */
+  /** False to leave out the context of a paused Git operation, which is otherwise put before the prompt. */
   includeGitOperationContext?: boolean
   remoteCommand?: RemoteCommandDispatch
-  /** "held" sends it only when its user says so. */
+  /** `held`: the prompt is sent only when the user says so. */
   state?: 'held'
 }
 
-/** A prompt with all that it takes to send it, also after its task has left the screen. It is on disk until its turn
- * has ended. */
+/** A prompt with everything that is needed to send it, even if its task is no longer shown. Stored on disk until its
+ * turn has ended. */
 export interface QueuedTaskRequest {
   id: string
   createdAt: string
@@ -61,28 +62,30 @@ export interface QueuedTaskRequest {
   includeGitOperationContext: boolean
   context: TaskPromptContext
   remoteCommand?: RemoteCommandDispatch
-  /** "waiting" goes out when its turn comes, "held" only when its user says so. "replaced": the user has stopped the
-   * turn before it, and written a later one; it is dropped when that turn has ended. "asked": an agent may have it. */
+  /** `waiting`: sent after the prompts before it. `held`: sent only when the user says so. `replaced`: the user has
+   * stopped the previous turn, and only a later prompt is sent; this one is discarded when that turn has ended.
+   * `asked`: an agent may have received the prompt. */
   state: 'waiting' | 'held' | 'replaced' | 'asked'
-  /** Where it was written, or taken up again. The main process can tell of it as long as this window is open. */
+  /** Id of the window that wrote or resumed the prompt. The main process knows the prompt's turn as long as this window
+   * is open. */
   window?: string
-  /** The model is paid from the user's balance. */
+  /** True if the model is paid from the user's balance. */
   isBilled?: boolean
-  /** How often a page has begun with it. */
+  /** Number of page loads that have resumed the prompt. */
   tries?: number
-  /** How the worktree was before its turn. */
+  /** Snapshot of the worktree before the turn. */
   baseline?: GitChangeSnapshot
 }
 
-/** How far the cloud's history of a task has been read. */
+/** State of loading a task's messages from the cloud. */
 export interface TaskMessagePageState {
   loadingOlder?: boolean
-  /** Where a reader goes on; null at the beginning of the conversation. */
+  /** Cursor of the next older messages. `null` at the beginning of the conversation. */
   nextCursor?: string | null
 }
 
-/** `diff` is the last one that was read, which may be of another file; `loading` and `error` are about the chosen
- * one. */
+/** The file diff in the overview. `diff` is the last loaded one, which may belong to another file. `loading` and
+ * `error` belong to `filePath`. */
 export interface OpenFileDiff {
   filePath?: string
   diff?: TaskFileDiff

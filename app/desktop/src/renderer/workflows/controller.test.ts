@@ -13,7 +13,7 @@ const kit = useCloud()
 const input = (name: string) => ({ name, description: '', workflowRules: '' })
 const names = (list: WorkflowController) => list.items().map(({ name }) => name)
 
-/** A project with workflows of these names, the last one first in the list. */
+/** Creates a project with the named workflows. The list shows the last one first. */
 async function seed({ session: { token } }: AuthSession, ...workflows: string[]) {
   const { id } = await createProject(token, {
     name: 'Mere',
@@ -70,7 +70,7 @@ test('a remembered workflow is found beyond the first page, or forgotten when it
   await settled(list)
   expect([list.active()?.name, names(list).length, names(list).at(-1)]).toEqual(['W1', 21, 'W1'])
 
-  // Out of reach is not gone.
+  // An unreachable workflow does not count as deleted.
   list.selectProject('')
   kit.main.files.clear()
   kit.cloud.answer('GET /projects/*/workflows/*', { status: 500 })

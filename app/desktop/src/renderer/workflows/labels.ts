@@ -8,7 +8,7 @@ export const formatWorkflowStatus = (status: WorkflowStatus): string =>
 export const workflowTitle = (workflow: Workflow): string =>
   formatDisplayTitle(workflow.name, workflow.displayNo)
 
-/** The active workflow heads the list, also when the loaded page or a search lacks it. */
+/** Returns the workflows with the active one first, even if the loaded page or a search does not contain it. */
 export function orderedWorkflows(
   workflows: readonly Workflow[],
   activeId: string,

@@ -12,11 +12,11 @@ import './workflow-dialog.css'
 interface WorkflowDialogProps {
   dialog: RecordDialog<Workflow>
   projectRules: string
-  /** Until the workflow is saved the values follow a newer record where the user has not changed them. */
+  /** Saves the workflow. Until then, fields that the user has not edited follow updates of the workflow. */
   onSubmit: (values: () => WorkflowInput) => void
 }
 
-/** Every opening begins with the fields of the workflow, or with empty ones. */
+/** Creates the form at each opening, so that it starts with the workflow's fields, or with empty ones. */
 export const WorkflowDialog = (props: WorkflowDialogProps) => (
   <Show when={props.dialog.open()}>
     <OpenWorkflowDialog {...props} />
@@ -82,7 +82,8 @@ interface RulesTabsProps {
   onInput: (text: string) => void
 }
 
-/** The rules of the project count here, too; they are changed where the project is. */
+/** Tabs for the workflow's rules and the project's rules. Both apply, but the project's rules can be edited only in the
+ * project dialog. */
 function RulesTabs(props: RulesTabsProps) {
   const [tab, setTab] = createSignal<'workflowRules' | 'projectRules'>('workflowRules')
   const Tab = (own: { name: 'workflowRules' | 'projectRules' }) => (

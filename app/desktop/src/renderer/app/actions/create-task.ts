@@ -11,21 +11,21 @@ import { withProxyPath } from '../../workspace/setup/paths.ts'
 import type { AppStore } from '../app-store.ts'
 import { gitUserName } from '../session.ts'
 
-/** A task whose set-up has begun. */
+/** A task whose workspace setup has started. */
 export interface TaskAttempt {
   task: Task
-  /** The repository and the branch that were checked for it, as they were asked for. */
+  /** Identifies the location, directory and branch that were validated for the task, as the user requested them. */
   workspaceKey: string
 }
 
 interface Steps {
   onProgress: (message: string) => void
-  /** What an earlier submit of the same dialog made, before its set-up failed. */
+  /** The task that an earlier submit of the same dialog created before its setup failed. */
   unfinished?: TaskAttempt
   onSetup: (attempt: TaskAttempt) => void
 }
 
-/** Makes a task and its worktree. Everything that can be checked is checked before the cloud hears of the task. */
+/** Creates a task and its worktree. Everything that can be validated is validated before the cloud creates the task. */
 export async function createTaskWithWorkspace(
   app: AppStore,
   values: TaskFormValues,
@@ -49,7 +49,7 @@ export async function createTaskWithWorkspace(
   })
   if (!detected.ok || !detected.setupMode)
     throw new Error(detected.error || 'Workspace directory detection failed.')
-  // A new clone would quietly begin at its default branch instead.
+  // Without this check, a new clone would silently start at its default branch if the source branch is missing.
   if (detected.setupMode === 'managed-clone') {
     const { branches } = await bridge.listProjectRemoteBranches({ repositoryUrl: project.repositoryUrl })
     if (branches.length && !branches.includes(`origin/${sourceBranch}`))
@@ -80,7 +80,7 @@ export async function createTaskWithWorkspace(
   const workspaceKey = JSON.stringify([setup.location, detected.path, setup.workingBranch])
   let { workingBranch } = setup
   if (unfinished?.workspaceKey === workspaceKey) {
-    // The branch is the one that the first try has made.
+    // The first attempt has already created this branch.
     workingBranch = unfinished.task.workingBranch
   } else if (!unfinished || detected.setupMode === 'existing-repo') {
     onProgress('Validating Git repository and branch...')
@@ -98,7 +98,8 @@ export async function createTaskWithWorkspace(
   const { id: taskId, projectId, workflowId } = task
   const location = await withProxyPath(workspace.location, projectId, taskId)
   const request = { ...setup, taskId, projectId, workflowId, workingBranch, location, isNew: true as const }
-  // However the set-up ends, also with the application, the task's repair goes on from here.
+  // Stored before the setup starts: if the setup fails or the application exits, the task is repaired from this
+  // binding.
   app.setTaskWorkspaceBinding(unfinishedBinding(request), { refreshGitInfo: false })
   onSetup({ task, workspaceKey })
   const { ok, taskBinding, error } = await bridge.setupTask(request)

@@ -15,8 +15,8 @@ import { gitUserName } from '../session.ts'
 
 type Workspace = NonNullable<TaskFormValues['workspace']>
 
-/** Brings an edited task's worktree where the dialog says: to another place, and to another branch. Answers the
- * binding that the task has then. */
+/** Moves an edited task's worktree to the directory and the branch that the dialog names. Returns the task's resulting
+ * binding. */
 export async function moveTaskWorkspace(
   app: Pick<AppStore, 'workspaceBindings' | 'isTaskTurnRunningForTask' | 'projects' | 'session'>,
   task: Task,
@@ -28,7 +28,7 @@ export async function moveTaskWorkspace(
   if (app.isTaskTurnRunningForTask(task.id) || worktreeJobOf(task.id))
     throw new Error(t('taskRunningEditBlocked'))
   const binding = await chooseWorktree(app, task, workspace, previous, onProgress)
-  // A broken worktree comes to its branch by its repair.
+  // A broken worktree is switched to its branch when it is repaired.
   const isThere = binding.workingBranch === task.workingBranch || binding.setupStatus !== 'ready'
   if (!isOtherBranch || isThere) return binding
   onProgress(`Checking out ${task.workingBranch}...`)
@@ -64,7 +64,7 @@ async function chooseWorktree(
     setupStatus: 'ready',
     updatedAt: new Date().toISOString(),
   })
-  // Whoever changes a title needs neither Git nor the host.
+  // If only the title or another text changed, neither Git nor the SSH host is needed.
   if (!workspaceBindingChanged(previous, movedTo(chosen))) return previous
 
   onProgress('Validating workspace directory...')
@@ -88,7 +88,7 @@ async function chooseWorktree(
 
   onProgress('Validating workspace binding...')
   const checked = await bridge.validateTask({
-    // What is chosen anew has to be on a branch of its own.
+    // An empty branch makes the check require that the newly chosen worktree is on a branch of its own.
     taskBinding: { ...candidate, workingBranch: '' },
     repositoryUrl: project.repositoryUrl,
     targetBranch: task.sourceBranch || candidate.baseBranch,
@@ -98,7 +98,8 @@ async function chooseWorktree(
   return checked.taskBinding
 }
 
-/** The user's own checkout stays the user's: there the task gets a worktree of its own, as a new task does. */
+/** Creates a separate worktree if the user chose their main checkout, as for a new task. The checkout itself stays
+ * untouched. */
 async function makeWorktreeBeside(
   app: Pick<AppStore, 'session' | 'projects'>,
   task: Task,
@@ -130,7 +131,7 @@ async function makeWorktreeBeside(
   return keepChoices(made.taskBinding, previous)
 }
 
-/** A workspace on an SSH host keeps its local stand-in. */
+/** Returns the new location. A workspace on an SSH host keeps its local proxy directory. */
 async function editedWorkspaceLocation(
   { location: before, projectId, taskId }: TaskWorkspaceBinding,
   workspace: Workspace,

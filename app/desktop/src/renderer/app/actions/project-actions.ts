@@ -11,7 +11,7 @@ import type { PromptController } from '../prompts/prompt-controller.ts'
 import { gitUserName } from '../session.ts'
 import { destroyQuestion, runAction } from './run-action.ts'
 
-/** What the user asks of projects, in their column and in the project dialog. */
+/** Actions of the project column and the project dialog. */
 export function createProjectActions(app: AppStore, { leave }: Pick<PromptController, 'leave'>) {
   const { session, menus, cardMotion, projects } = app
   const dialog = app.dialogs.project
@@ -40,7 +40,7 @@ export function createProjectActions(app: AppStore, { leave }: Pick<PromptContro
     }, 'Project request failed.')
   }
 
-  /** An empty repository gets its first commit before the cloud hears of the project. */
+  /** Creates the first commit of an empty repository before the cloud creates the project. */
   async function prepareRepository({ repositoryUrl, name }: ProjectInput): Promise<void> {
     const signedIn = session.authSession()
     const bridge = getBridge()

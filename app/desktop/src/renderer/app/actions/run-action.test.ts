@@ -25,7 +25,7 @@ test('no card tells of a task what the cloud does not', async () => {
   const { page, taskActions } = await openWork(kit, ada, [one!, two!, three!])
   answerQuestions()
   const cards = () => page.tasks.items().map(({ title, status }) => `${title} ${status}`)
-  // Another machine was quicker.
+  // Another machine has already destroyed both tasks.
   const { token } = ada.session
   for (const { projectId, workflowId, id } of [one!, two!])
     await destroyTask(token, projectId, workflowId, id)
@@ -34,7 +34,7 @@ test('no card tells of a task what the cloud does not', async () => {
   await taskActions.destroyTask(two!)
   expect([cards(), page.tasks.error()]).toEqual([['three active'], ''])
 
-  // The answer is lost: nobody knows whether the task was finished until the cloud answers again.
+  // The response is lost, so the task's state is unknown until the cloud is reachable again.
   kit.cloud.cut('POST /projects/*/workflows/*/tasks/*/finish')
   await taskActions.finishTask(three!)
   expect(page.tasks.error()).not.toBe('')

@@ -10,7 +10,7 @@ import type { PromptController } from '../prompts/prompt-controller.ts'
 import { destroyQuestion, runAction } from './run-action.ts'
 import { findUnpushedWork } from './unpushed-work.ts'
 
-/** What the menu of a task's card asks for. Only its end stops a turn that runs. */
+/** Actions of a task card's menu. Only those that close or destroy the task stop its running turn. */
 export function createTaskActions(app: AppStore, { leave }: Pick<PromptController, 'leave'>) {
   const { menus, cardMotion, tasks } = app
 
@@ -27,7 +27,7 @@ export function createTaskActions(app: AppStore, { leave }: Pick<PromptControlle
     text: t(text, { name: task.title }),
     confirmLabel: t(labelKey),
   })
-  /** Somebody may still look at what it serves. */
+  /** Adds a warning if the task has unpushed work or commands that are still running, such as a dev server in use. */
   const askedToClose = (text: TextKey, labelKey: TextKey) => async (task: Task) => {
     const question = asked(text, labelKey)(task)
     const [unpushed, hasCommands] = await Promise.all([
@@ -45,12 +45,12 @@ export function createTaskActions(app: AppStore, { leave }: Pick<PromptControlle
   const change = (operation: 'review' | 'archive' | 'finish' | 'restore') => async (task: Task) => {
     const changed = await tasks[operation](task)
     if (!changed) return
-    // Once the lists do not show the task, the prompts that wait for its agent go by their own copy of it.
+    // Queued prompts keep their own copy of the task, which is used when the lists do not show the task.
     app.requestQueue.mark((request) => request.task.id === task.id, { task: changed })
     cardMotion.mark('task', changed.id, operation)
     if (isOpenTaskStatus(changed.status)) return void getBridge()?.work.reopen(task.id)
     app.reviewNotices.clear(task.id)
-    // Nothing on the screen of a closed task could end what its agent has left running.
+    // The screen of a closed task has no controls to stop processes that its agent has left running.
     void getBridge()?.work.close(task.id)
   }
 

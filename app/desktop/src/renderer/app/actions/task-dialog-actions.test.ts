@@ -12,7 +12,7 @@ import { openWork, seedTasks } from '../prompts/testing/open-work.ts'
 
 const kit = useCloud()
 
-/** A page whose main process finds a repository in every folder. What it is asked to set up is kept. */
+/** Opens a page whose main process finds a repository in every folder. `setups` records the setup requests. */
 async function open(change: Partial<DesktopBridge['workspace']> = {}, asked: string[] = []) {
   const ada: AuthSession = kit.person()
   const tasks = await seedTasks(ada, 'old')
@@ -64,7 +64,7 @@ test('a task is made with its worktree; a try whose worktree failed is taken up 
   expect([dialog.open(), dialog.error()]).toEqual([true, 'The disk is full.'])
 
   kit.main.bridge.workspace.setupTask = setupTask
-  // The branch of the first try is there now. Any other one has to be new.
+  // The first attempt has created its branch. Only that branch may exist already; any other has to be new.
   const validateTaskCreate = async ({ workingBranch }: WorkspaceSetupInput) => ({
     ok: false,
     steps: [],
@@ -117,7 +117,7 @@ test('a set-up tells its steps, and can be left: its task stays', async () => {
   taskDialog.closeTaskDialog()
   await saving
   expect([page.dialogs.task.open(), page.tasks.active()?.title]).toEqual([false, 'New'])
-  // Its repair begins where the user wanted it.
+  // The repair uses the directory that the user chose.
   expect(page.workspaceBindings.bindingForTask(page.activeTaskId())).toMatchObject({
     wanted: { setupMode: 'existing-repo', existingRepoPath: '/repo' },
     worktreePath: '',
@@ -140,7 +140,7 @@ test('a new clone begins at the branch that was asked for, and serves the next t
   expect(page.dialogs.task.error()).toBe('Source branch rel was not found in origin.')
   expect(page.tasks.items()).toHaveLength(1)
 
-  // It is pushed while the dialog is open.
+  // The branch is pushed while the dialog is open.
   const listProjectRemoteBranches = async () => ({ ok: true, branches: ['origin/main', 'origin/rel'] })
   Object.assign(kit.main.bridge.workspace, { listProjectRemoteBranches })
   const { setupTask } = kit.main.bridge.workspace
@@ -181,14 +181,14 @@ test('editing moves a task to another worktree or branch, and never under a runn
   await save('/other')
   expect([asked, binding()?.worktreePath]).toEqual([['/other'], '/other'])
 
-  // Nothing is saved that the worktree refuses.
+  // If the branch cannot be checked out, the task is not saved.
   await save('/other', 'taken')
   expect([page.dialogs.task.error(), page.tasks.active()?.workingBranch]).toEqual([
     'It is taken.',
     values.workingBranch,
   ])
 
-  // The user's own checkout is no worktree of a task.
+  // The user's main checkout cannot become a task's worktree.
   const detectDirectory: DesktopBridge['workspace']['detectDirectory'] = async () => ({
     ok: true,
     path: '/repo',

@@ -18,15 +18,15 @@ import { moveTaskWorkspace } from './move-workspace.ts'
 import { createRemoteBranches } from './remote-branches.ts'
 import { findWorkLeftBehind } from './unpushed-work.ts'
 
-/** The task dialog: what it offers, and what becomes of what it submits. */
+/** State and actions of the task dialog. */
 export function createTaskDialogActions(app: AppStore) {
   const { menus, cardMotion, layout, projects, workflows, tasks, workspaceBindings } = app
   const dialog = app.dialogs.task
   const [taskCreateProgressMessage, setProgress] = createSignal('')
   const branches = createRemoteBranches(dialog.setError)
-  /** The task that a submit has made and that gets its worktree now. */
+  /** Id of the task that the current submit has created and whose worktree is being set up. */
   const [settingUp, setSettingUp] = createSignal('')
-  /** Made by a submit whose workspace then failed. The next submit goes on with it. */
+  /** Task created by a submit whose workspace setup failed. The next submit reuses it. */
   let unfinished: TaskAttempt | undefined
 
   const reusable = (kind: 'local' | 'ssh') =>
@@ -57,7 +57,7 @@ export function createTaskDialogActions(app: AppStore) {
     unfinished = undefined
     setSettingUp('')
     dialog.show(task)
-    // A failure is shown where it matters: when the user saves.
+    // Errors are ignored here: saving loads the details again and shows the error.
     if (task) dialog.renew(tasks.getDetails).catch(() => {})
     void loadTaskRemoteBranches()
   }
@@ -75,8 +75,8 @@ export function createTaskDialogActions(app: AppStore) {
     cardMotion.mark('task', created.id, 'create')
   }
 
-  /** Asks whether to save an edited task, and before that whether to push what a move would leave behind. Returns nothing
-   * if the user cancels. */
+  /** Asks whether to save an edited task, and before that whether to push commits that a move would leave behind.
+   * Returns `undefined` if the user cancels. */
   async function askToSave(
     task: Task,
     { workspace }: TaskFormValues,
@@ -105,7 +105,7 @@ export function createTaskDialogActions(app: AppStore) {
     return (await ask(question)) ? { pushFirst } : undefined
   }
 
-  /** Pushes the commits of a task to its own branch. */
+  /** Pushes the task's commits to its own remote branch. */
   async function push(task: Task): Promise<void> {
     const taskBinding = workspaceBindings.bindingForTask(task.id)
     const { repositoryUrl } = projects.active()
@@ -120,7 +120,7 @@ export function createTaskDialogActions(app: AppStore) {
     const { workspace, workingBranch = task.workingBranch, trackingBranch = task.trackingBranch } = values
     const input = taskInputOf({ ...values, workingBranch, trackingBranch })
     const previous = workspaceBindings.bindingForTask(task.id)
-    // First, since the task follows the branch of its worktree.
+    // Move the worktree before saving: the task's branch follows that of its worktree.
     const binding = await moveTaskWorkspace(app, { ...task, ...input }, workspace, {
       isOtherBranch: workingBranch !== task.workingBranch,
       onProgress: setProgress,
@@ -130,7 +130,7 @@ export function createTaskDialogActions(app: AppStore) {
     cardMotion.mark('task', saved.id, 'edit')
   }
 
-  /** A failure is shown in the dialog, which stays open with what the user typed. */
+  /** Saves the dialog's values. If that fails, the dialog shows the error and stays open with the user's input. */
   async function saveTask(values: () => TaskFormValues): Promise<void> {
     const editing = dialog.editing()
     const agreed = editing ? await askToSave(editing, values()) : { pushFirst: false }
@@ -143,7 +143,7 @@ export function createTaskDialogActions(app: AppStore) {
       if (agreed.pushFirst && isWanted()) await push(dialog.editing()!)
       if (isWanted()) await edit(dialog.editing()!, values())
     }, 'Task request failed.')
-    // The focus is back at the button that makes another one.
+    // Focus the new task's composer instead of the button that opened the dialog.
     if (isSaved && !editing) requestComposerFocus()
   }
 
@@ -161,7 +161,7 @@ export function createTaskDialogActions(app: AppStore) {
       else show(task)
     },
     saveTask,
-    /** A set-up that still runs is ended. Its task stays, and can be given a workspace later. */
+    /** Closes the dialog and cancels a running setup. The task is kept and can get a workspace later. */
     closeTaskDialog(): void {
       if (settingUp()) void getBridge()?.work.end(settingUp())
       dialog.close()

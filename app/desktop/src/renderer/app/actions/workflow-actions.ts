@@ -6,7 +6,7 @@ import type { AppStore } from '../app-store.ts'
 import type { PromptController } from '../prompts/prompt-controller.ts'
 import { destroyQuestion, runAction } from './run-action.ts'
 
-/** What the user asks of workflows, in their selector and in the workflow dialog. */
+/** Actions of the workflow selector and the workflow dialog. */
 export function createWorkflowActions(app: AppStore, { leave }: Pick<PromptController, 'leave'>) {
   const { menus, cardMotion, projects, workflows } = app
   const dialog = app.dialogs.workflow
@@ -23,7 +23,7 @@ export function createWorkflowActions(app: AppStore, { leave }: Pick<PromptContr
     }, 'Workflow request failed.')
   }
 
-  /** Asks first; the selector says why it failed. */
+  /** Returns an action that asks for confirmation first. If the action fails, the selector shows the reason. */
   const act = (
     text: TextKey,
     operation: 'archive' | 'finish' | 'restore' | 'destroy',
@@ -61,7 +61,7 @@ export function createWorkflowActions(app: AppStore, { leave }: Pick<PromptContr
       menus.resetFloatingState()
       if (!workflow.canEdit || workflow.status !== 'active') return
       dialog.show(workflow)
-      // A failure is shown where it matters: when the user saves.
+      // Errors are ignored here: saving loads the details again and shows the error.
       dialog.renew(workflows.getDetails).catch(() => {})
     },
     saveWorkflow,

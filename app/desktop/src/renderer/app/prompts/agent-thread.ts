@@ -1,8 +1,8 @@
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import type { AppStore } from '../app-store.ts'
 
-/** Remembers the agent thread in which a task goes on. What else the binding says may have changed since the turn
- * began, so only the thread is written into it. */
+/** Stores the agent's thread id in the task's binding. Only the thread is written, because the rest of the binding may
+ * have changed since the turn began. */
 export const createThreadKeeper = ({ workspaceBindings }: Pick<AppStore, 'workspaceBindings'>) =>
   function keepAgentThread(taskId: string, threadId: string | undefined): void {
     const binding = workspaceBindings.bindingForTask(taskId)

@@ -6,12 +6,14 @@ import type { AppStore } from '../app-store.ts'
 const warn = (event: string, details: LogDetails) =>
   logRendererEvent('warn', 'agent.renderer', event, details)
 
-/** Tells under an answer which files its turn changed. Without that an answer is as good as ever, so a failure
- * only goes to the log. */
+/** Adds a summary of the changed files below an answer. The answer is complete without a summary, so failures are only
+ * logged. */
 export function createChangeSummaries({ agent, requestQueue }: Pick<AppStore, 'agent' | 'requestQueue'>) {
-  /** By run, how the worktree was before it. The run's prompt keeps it for a page that is loaded meanwhile. */
+  /** Snapshots of the worktree before each run, by run id. The queued prompt also stores its snapshot, in case the page
+   * is reloaded during the run. */
   const baselines = new Map<string, Promise<GitChangeSnapshot | undefined>>()
-  /** By run. A turn that is stopped can end twice at the same time: as the answer to the stop, and as its own result. */
+  /** Summaries by run id. A stopped turn can end twice at the same time: with the response to the stop, and with its
+   * own result. */
   const summaries = new Map<string, Promise<boolean>>()
 
   async function captureGitChangeBaseline(
@@ -47,7 +49,8 @@ export function createChangeSummaries({ agent, requestQueue }: Pick<AppStore, 'a
   }
 
   return {
-    /** To be called before the agent is asked; nobody waits for it. */
+    /** Takes the snapshot. Must be called before the agent gets the prompt; the caller does not wait for the
+     * snapshot. */
     begin(taskId: string, binding: TaskWorkspaceBinding, runId: string): void {
       const baseline = captureGitChangeBaseline(taskId, binding)
       baselines.set(runId, baseline)
@@ -57,7 +60,7 @@ export function createChangeSummaries({ agent, requestQueue }: Pick<AppStore, 'a
       baselines.delete(runId)
       summaries.delete(runId)
     },
-    /** Returns whether files have changed. */
+    /** Resolves to true if files have changed. */
     attachGitChangeSummaryToAssistantMessage(
       taskId: string,
       taskBinding: TaskWorkspaceBinding,

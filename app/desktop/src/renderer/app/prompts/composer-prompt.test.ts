@@ -51,7 +51,7 @@ test('a text waits for its pictures in the task that it was written for, and com
   }
   expect(written(first)).toEqual(['Look here\nMore', ['dog'], 'Too large.'])
 
-  // A page that ends suddenly takes neither what is written nor what waits for its pictures.
+  // A page that is closed suddenly loses neither the draft nor the text that waits for its images.
   selection.selectTask(one)
   send('Look there', late())
   drafts.write(one, 'Once more')

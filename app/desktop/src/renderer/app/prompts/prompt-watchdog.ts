@@ -5,10 +5,11 @@ import type { AppStore } from '../app-store.ts'
 import type { TaskTurns } from './turn-state.ts'
 
 const AGENT_PROMPT_WATCHDOG_MS = 60 * 60_000
-/** Two clocks never agree to the millisecond. */
+/** Tolerance for the normal drift between the two clocks. */
 const SLEEP_DRIFT_GRACE_MS = 10_000
 
-/** Marks a turn that takes very long, so that the user may choose between waiting and stopping. It ends nothing. */
+/** Marks a turn as stalled if it takes very long, so that the user can choose to wait or to stop it. The turn itself
+ * continues. */
 export const createPromptWatchdog = ({ codexProgress }: Pick<AppStore, 'codexProgress'>, turns: TaskTurns) =>
   function startPromptWatchdog(taskId: string, runId: string): void {
     const sleptSince = followSleep()
@@ -34,7 +35,7 @@ export const createPromptWatchdog = ({ codexProgress }: Pick<AppStore, 'codexPro
     })
   }
 
-/** Returns how many milliseconds the computer has slept since this call. */
+/** Returns a function that tells how many milliseconds the computer has slept since this call. */
 function followSleep(): () => number {
   const before = Date.now() - awakeNow()
   return () => Math.max(0, Math.round(Date.now() - awakeNow() - before))

@@ -1,7 +1,7 @@
 import { logRendererEvent } from '../../lib/log.ts'
 import { recordRendererPerfCounter } from '../../lib/performance.ts'
 
-/** Times the steps between a prompt and its turn, so that a slow start can be read from the log. */
+/** Logs the duration of each step between a prompt and its turn, to find the cause of slow starts. */
 export function createPromptStartTrace(taskId: string, runId: string) {
   const startedAt = performance.now()
   let previousAt = startedAt

@@ -36,7 +36,7 @@ export const buildTurnRequest = (
   ...conversation,
 })
 
-/** For the log. */
+/** Returns the request's details for the log. */
 export const describeTurnRequest = (request: AgentTaskTurnRequest, { attachments }: QueuedTaskRequest) => ({
   taskId: request.id,
   projectId: request.projectId,

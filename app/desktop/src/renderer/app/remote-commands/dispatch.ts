@@ -10,7 +10,7 @@ import type { RemoteCommandWorker } from './worker.ts'
 
 interface Options {
   reports: Pick<RemoteCommandWorker, 'queueRemoteCommandReport'>
-  /** Sends the prompt, or lets it wait behind the task's turn. False for one without content. */
+  /** Sends the prompt, or queues it behind the task's running turn. Returns false if the prompt is empty. */
   submitPrompt: (task: Task, options: TaskPromptOptions, context: TaskPromptContext) => boolean
 }
 
@@ -21,7 +21,7 @@ export function createRemoteCommandDispatcher(
 ) {
   const loadContext = createRemoteCommandContext(app)
 
-  /** As the cloud has it now. Without its answer a task goes by what is known here. */
+  /** Returns the task's current record from the cloud. If the cloud does not respond, the listed record is used. */
   async function findTask({ taskId, projectId, workflowId }: RemoteCommand): Promise<Task | undefined> {
     const listed = () => app.tasks.items().find(({ id }) => id === taskId)
     const known = listed()
@@ -29,7 +29,8 @@ export function createRemoteCommandDispatcher(
     return (await app.tasks.latest(known)) ?? listed()
   }
 
-  /** Keeps the commands of a task in the order in which they were sent: one may push what the one before it does. */
+  /** Keeps the commands of a task in the order in which they were sent: one may push what the previous one has
+   * changed. */
   const inOrder = createKeyedChain()
   return (command: RemoteCommand, isBehindFailure: () => boolean): Promise<void> =>
     inOrder(command.taskId, () => dispatch(command, isBehindFailure))
@@ -68,7 +69,7 @@ export function createRemoteCommandDispatcher(
 
 const NO_TASK = 'Task is not available on this desktop.'
 
-/** Why a command cannot run here, or undefined. */
+/** Returns the reason why a command cannot run here, or `undefined` if it can. */
 function obstacleOf(
   command: Pick<RemoteCommand, 'projectId' | 'workflowId'>,
   userId: string,
@@ -85,8 +86,8 @@ function obstacleOf(
   if (!binding.worktreePath?.trim()) return 'Task workspace path is missing.'
 }
 
-/** The rules that go with a command's prompt. What the lists hold is newest; what was read once is kept. A
- * command runs without rules that cannot be read. */
+/** Loads the project and workflow rules for a command's prompt. The lists have the newest rules; rules of other
+ * projects are cached after the first request. If rules cannot be loaded, the command runs without them. */
 function createRemoteCommandContext({
   session,
   projects,

@@ -1,6 +1,6 @@
-// Prompts are typed and commands arrive from elsewhere, while turns fail and are stopped, and the page and the application
-// end at random moments. Then all calms down, and what ran is compared with the cloud, the conversation and the queue.
-// LINED_UP_SEEDS=3,4,5 and LINED_UP_STEPS=200 try other nights, and longer ones.
+// Randomised test: prompts are typed and remote commands arrive while turns fail or are stopped, and the page and the
+// application are closed at random moments. At the end, the test compares what ran with the cloud, the conversation and
+// the queue. Set LINED_UP_SEEDS=3,4,5 and LINED_UP_STEPS=200 for other and longer runs.
 import { beforeEach, expect, onTestFailed, test, vi } from 'vitest'
 import { listTaskMessages } from '../../conversation/message-api.ts'
 import { hurry, useCloud } from '../../lib/testing/signed-in.ts'
@@ -18,7 +18,7 @@ const CLOSED = 'Quillmere was closed while the agent was working.'
 interface Command {
   id: string
   text: string
-  /** Commands whose failure its sender could know. */
+  /** Commands whose failure the sender could know when sending this one. */
   knownFailures: string[]
 }
 
@@ -46,7 +46,8 @@ test.each(seeds)(
     const story: string[] = []
     onTestFailed(() => console.error(story.join('\n')))
     let count = 0
-    /** Their claim was answered just when the page ended. The cloud hands them out again when the lease has ended. */
+    /** Commands whose claim response was lost because the page closed. The cloud hands them out again when the lease
+     * has expired. */
     const lost = new Set<string>()
     const noteLost = () => {
       const known = [...kit.main.files.values()].join()

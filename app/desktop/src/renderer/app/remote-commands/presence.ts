@@ -4,7 +4,7 @@ import { logRendererEvent } from '../../lib/log.ts'
 
 const DEVICE_ID_STORAGE_KEY = 'quillmere.remoteCommand.deviceId'
 
-/** Names this installation. Where nothing can be stored, every call names a new one. */
+/** Returns the id of this installation. If the id cannot be stored, every call returns a new one. */
 export function remoteCommandDeviceId(): string {
   const fresh = `desktop-${crypto.randomUUID()}`
   try {
@@ -12,17 +12,17 @@ export function remoteCommandDeviceId(): string {
     if (stored?.trim()) return stored
     localStorage.setItem(DEVICE_ID_STORAGE_KEY, fresh)
   } catch {
-    // The cloud tells desktops apart by their sessions as well.
+    // Ignored: the cloud also distinguishes desktops by their session ids.
   }
   return fresh
 }
 
-/** The cloud may give the commands of a user to one desktop at a time: another one hears with each request that it has no
- * lease, or the desktops take it from each other. */
+/** Minimum time between two reactions to a revoked lease. The cloud may allow only one desktop per user. Then every
+ * request of the others is revoked, or the desktops keep taking the lease from each other. */
 const KNOWN_MS = 60_000
 
-/** This desktop's claim to run commands. The cloud grants a lease, which every request renews. `onRevoked` hears of the
- * end of one that had lasted. */
+/** This desktop's lease to run remote commands. The cloud grants the lease, and every request renews it. `onRevoked` is
+ * called when the lease is revoked, at most once per `KNOWN_MS`. */
 export function createPresence(onRevoked: () => void) {
   let owner = ''
   let desktopSessionId = ''
@@ -33,7 +33,7 @@ export function createPresence(onRevoked: () => void) {
     owner = desktopSessionId = leaseToken = ''
   }
   return {
-    /** What a request of this sign-in says of the desktop. */
+    /** Returns the presence to send with a request of this sign-in. */
     forSync(token: string): RemoteCommandPresence {
       if (token !== owner) reset()
       owner = token
@@ -43,14 +43,15 @@ export function createPresence(onRevoked: () => void) {
         ? { mode: 'heartbeat', desktopSessionId, leaseToken, clientVersion }
         : { mode: 'claim', desktopSessionId, clientVersion }
     },
-    /** Answers whether this desktop may go on. An answer without a word on the presence changes nothing. */
+    /** Applies the cloud's response. Returns true if this desktop may continue. A response without presence changes
+     * nothing. */
     take(sent: RemoteCommandPresence, result: RemoteCommandPresenceResult | undefined): boolean {
       if (!result) return true
       if (result.status === 'active') {
         if (result.desktopSessionId === desktopSessionId && result.leaseToken) leaseToken = result.leaseToken
         return true
       }
-      // A late answer must not end the lease that was granted after it.
+      // A late response must not end a lease that was granted after it.
       if (sent.leaseToken === leaseToken) leaseToken = ''
       const isNew = Date.now() - revokedAt > KNOWN_MS
       revokedAt = Date.now()

@@ -14,7 +14,7 @@ const dispatchOf = ({ id, claimToken, clientCommandId }: RemoteCommand) => ({
   clientCommandId,
 })
 
-/** Somebody with a task, and a desktop that claims what waits for it. */
+/** Creates a user with a task, and a desktop that claims the task's commands. */
 async function desktop() {
   const ada = kit.person()
   const post = <Answer>(path: string, body: object) =>
@@ -49,7 +49,7 @@ test('a command is claimed, confirmed and reported, and every request renews the
   kit.cloud.cut('POST /remote-commands/sync')
   expect(await worker.confirmRemoteCommandSent(remote)).toBe('retry')
   expect(await worker.confirmRemoteCommandSent({ ...remote, start: 'asked' })).toBe('accepted')
-  // The same failure twice is one report, and one that the cloud has no use for does not hold up the rest.
+  // Repeated reports of the same failure are sent once. A report that the cloud rejects does not hold up the others.
   worker.queueRemoteCommandReport({ ...remote, remoteCommandId: 'gone' }, 'command_failed')
   for (let times = 0; times < 2; times++)
     worker.queueRemoteCommandReport(remote, 'command_failed', 'x'.repeat(1500))
@@ -88,7 +88,7 @@ test('a desktop that gets no commands asks as rarely as the one that does, and w
   const asked = (mode: string) => syncs(ada).filter(({ presence }) => presence.mode === mode).length
   await vi.waitUntil(() => asked('heartbeat') >= 8, slow)
   kit.cloud.quirks.oneDesktop = false
-  // One of the claims was the first desktop's, and one comes at once.
+  // One of the claims was made by the first desktop, and one is sent immediately.
   expect(asked('claim')).toBeLessThanOrEqual(8 + 3)
   expect(kit.main.log.filter(({ event }) => event === 'desktop_presence_revoked')).toHaveLength(1)
 })

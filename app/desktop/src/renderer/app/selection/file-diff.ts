@@ -9,7 +9,7 @@ import { taskSourceBranch } from '../task-git.ts'
 
 const nothing: OpenFileDiff = {}
 
-/** The changes of single files, as a task's overview shows them. */
+/** Loads the diffs of single files for the task overview. */
 export function createFileDiffs(
   page: Pick<
     AppStore,
@@ -20,13 +20,13 @@ export function createFileDiffs(
   const diffs = taskRecords.fileDiffByTask
   const readings = createStaleGuard()
 
-  /** Of the selected task. What is committed is compared with its source branch. */
+  /** Reads a diff of the selected task. Committed changes are compared with the task's source branch. */
   async function readDiff(binding: TaskWorkspaceBinding, filePath: string) {
     const taskBinding = { ...binding, baseBranch: taskSourceBranch(page.tasks.active(), binding) }
     return getBridge()?.workspace.getFileDiff({ taskBinding, filePath })
   }
 
-  /** While somebody looks at a file, an agent may go on changing it. */
+  /** Reloads the open diff, because an agent may still be changing the file. */
   async function readAgain(): Promise<void> {
     const taskId = activeTaskId()
     const { filePath, loading } = diffs.get(taskId) ?? nothing
@@ -66,10 +66,10 @@ export function createFileDiffs(
   }
 
   return {
-    /** Of the selected task. */
+    /** The open diff of the selected task. */
     activeFileDiff: (): OpenFileDiff => diffs.get(activeTaskId()) ?? nothing,
     openTaskFileDiff,
-    /** Back to the list of changes. */
+    /** Closes the diff and shows the list of changes again. */
     closeTaskFileDiff: () => diffs.update(activeTaskId(), (open) => open && { diff: open.diff }),
   }
 }

@@ -2,14 +2,15 @@ import { logRendererEvent } from '../../lib/log.ts'
 import type { AppStore } from '../app-store.ts'
 import type { TaskRefresh } from './task-refresh.ts'
 
-/** What a click on a card opens. Everything that has to be read for it follows later, when the page is idle. */
+/** Selects projects, workflows and tasks after a click on their card. Their data is loaded later, when the page is
+ * idle. */
 export function createSelection(
   app: AppStore,
   refresh: Pick<TaskRefresh, 'scheduleSelectedTaskCloudRefresh'>,
 ) {
   const { projects, workflows, tasks, layout, menus, taskScreen } = app
 
-  /** Nothing of the place is left on the task screen. */
+  /** Closes the overview and clears the composer's error before another record is opened. */
   function leavePlace(): void {
     taskScreen.setTaskOverviewOpen(false)
     app.drafts.setError(app.activeTaskId(), '')
@@ -40,7 +41,7 @@ export function createSelection(
     selectTask(taskId: string): void {
       menus.resetFloatingState()
       layout.setProjectCollapsed(true)
-      // It may have gone on elsewhere.
+      // The conversation may have continued on another machine.
       if (taskId === app.activeTaskId()) return void refresh.scheduleSelectedTaskCloudRefresh(taskId)
       leavePlace()
       tasks.setActiveId(taskId)

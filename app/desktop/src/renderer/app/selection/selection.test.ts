@@ -62,7 +62,7 @@ test('of several diffs the one of the chosen file shows', async () => {
   expect(fileDiffs.activeFileDiff()).toMatchObject({ filePath: 'b', loading: false, diff: { diff: '+b' } })
   expect(fileDiffs.activeFileDiff().error).toBeUndefined()
 
-  // What is open follows the worktree.
+  // An open diff is updated when the worktree changes.
   const asked = answers.get('b')
   kit.main.bridge.workspace.getGitInfo = async () => ({}) as TaskGitInfo
   await page.refreshTaskGitInfo(page.tasks.active())
@@ -94,7 +94,7 @@ test('older messages come from this machine firstand then from the cloud', async
   expect([bodies().length, history.hasHistory(id)]).toEqual([20, true])
   await history.loadOlderMessages()
   expect(bodies()).toHaveLength(40)
-  // The task is opened again: what the cloud has next is here already.
+  // The task is opened again. The cloud's next page is already stored here.
   await history.loadRecentMessages(tasks[0])
   await history.loadOlderMessages()
   expect(bodies()).toHaveLength(60)

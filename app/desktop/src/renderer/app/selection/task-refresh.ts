@@ -10,12 +10,12 @@ import type { TaskHistory } from './task-history.ts'
 
 const CLOUD_REFRESH_DELAY_MS = 450
 const GIT_INFO_DELAY_MS = 250
-/** A working agent sends many lines that may mean a change; Git is asked once for all of them. */
+/** An agent sends many events that may mean a changed file. Git is queried once for all events within this time. */
 const EVENT_DEBOUNCE_MS = 1200
 const EVENT_IDLE_MIN_MS = 3000
 const EVENT_WORKING_MIN_MS = 8000
 
-/** Reads a selected task again, and keeps what Git says of a task fresh while an agent works in it. */
+/** Refreshes the selected task, and updates a task's Git status while an agent works in it. */
 export function createTaskRefresh(
   app: AppStore,
   { loadRecentMessages }: Pick<TaskHistory, 'loadRecentMessages'>,
@@ -66,17 +66,17 @@ export function createTaskRefresh(
     })
   }
 
-  // What was said on other machines shows with every reading of the list.
+  // Load new messages from other machines whenever the task list has been refreshed.
   const readNewMessages = () => void loadRecentMessages(tasks.active())
   createEffect(on(tasks.loading, (isLoading, wasLoading) => wasLoading && !isLoading && readNewMessages()))
 
-  // A task that an agent works in
+  // Tasks with a running agent
 
   const waiting = new Set<string>()
   const startedAt = new Map<string, number>()
 
   const count = (name: string) => recordRendererPerfCounter(`git_info.refresh_${name}`)
-  /** How long Git is not asked again. */
+  /** Returns the milliseconds until Git may be queried again for the task. */
   const restOf = (taskId: string) => {
     const gap = app.isTaskTurnRunningForTask(taskId) ? EVENT_WORKING_MIN_MS : EVENT_IDLE_MIN_MS
     return (startedAt.get(taskId) ?? 0) + gap - Date.now()
@@ -103,7 +103,7 @@ export function createTaskRefresh(
 
   function refreshWorkingTask(taskId: string): void {
     waiting.delete(taskId)
-    // An agent has begun to work meanwhile.
+    // An agent has started since the refresh was scheduled, so the longer interval applies.
     if (restOf(taskId) > 0) {
       count('skipped_too_soon')
       requestRefresh(taskId, 'event')

@@ -8,7 +8,7 @@ import { Field } from '../../ui/field.tsx'
 import { markBidi } from '../../ui/mark-bidi.tsx'
 import type { MemberEntries, MemberEntry } from './members.ts'
 
-/** Who works on the project beside its owner. */
+/** The project's members, without its owner. */
 export function MemberList({ members }: { members: MemberEntries }) {
   let field!: HTMLDivElement
   const input = () => field.querySelector('input')

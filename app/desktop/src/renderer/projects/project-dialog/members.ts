@@ -7,15 +7,15 @@ import { isSameEmail, normalizeMemberId, validateMemberId } from './rules.ts'
 
 export interface MemberEntry {
   email: string
-  /** Somebody with an account has this address. */
+  /** True if the address belongs to a registered user. */
   registered: boolean
-  /** Whether that is so is still being asked. */
+  /** True while the registration is being checked. */
   checking: boolean
   lookupError?: string
 }
 
-/** The members that the project has, with what the user adds and removes laid over them: the project's record may
- * arrive while the user is at it. */
+/** Combines the project's stored members with those that the user has added and removed in the dialog. The project's
+ * record may be updated while the user is editing. */
 export function createMemberEntries(
   stored: Accessor<readonly ProjectMember[]>,
   lookup: (email: string) => Promise<MemberLookupResult>,
@@ -53,7 +53,7 @@ export function createMemberEntries(
       setDraft(text)
       setError('')
     },
-    /** Takes what was typed into the list; answers whether that was possible. */
+    /** Adds the typed address to the list. Returns false if the address is not valid. */
     add(): boolean {
       const refusal = validateMemberId(draft(), emails())
       setError(refusal)

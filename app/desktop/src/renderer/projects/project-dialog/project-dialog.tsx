@@ -24,12 +24,12 @@ interface NewProjectDialogProps {
   dialog: RecordDialog<Project>
   onTestGitUrl: (url: string) => Promise<RemoteBranchList>
   onLookupMember: (email: string) => Promise<MemberLookupResult>
-  /** Closes the dialog once the project is saved. Until then the values follow a newer record of the project where
-   * the user has not changed them. */
+  /** Saves the project, then closes the dialog. Until then, fields that the user has not edited follow updates of the
+   * project. */
   onSubmit: (values: () => ProjectInput) => void
 }
 
-/** Every opening begins with the fields of the project, or with empty ones. */
+/** Creates the form at each opening, so that it starts with the project's fields, or with empty ones. */
 export const NewProjectDialog = (props: NewProjectDialogProps) => (
   <Show when={props.dialog.open()}>
     <OpenProjectDialog {...props} />

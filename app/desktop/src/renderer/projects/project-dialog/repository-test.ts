@@ -10,8 +10,7 @@ interface Outcome {
   message: string
 }
 
-/** Whether the repository can be reached. What was found counts for the address that was asked about, and shows
- * only while that stands in the field. */
+/** Tests whether a repository can be reached. The result is shown only while the field contains the tested URL. */
 export function createRepositoryTest(url: Accessor<string>, ask: (url: string) => Promise<RemoteBranchList>) {
   const [asked, setAsked] = createSignal('')
   const [last, setLast] = createSignal<Outcome>()
@@ -38,7 +37,7 @@ export function createRepositoryTest(url: Accessor<string>, ask: (url: string) =
       setAsked('')
       setLast(found)
     },
-    /** Says why nothing was sent. */
+    /** Tells the user to test the repository before the form can be submitted. */
     demand: () => setLast({ url: url().trim(), ok: false, message: t('gitRepositoryTestRequired') }),
   }
 }

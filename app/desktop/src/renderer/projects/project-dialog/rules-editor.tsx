@@ -5,12 +5,12 @@ import { DEFAULT_PROJECT_RULES } from './sample-rules.ts'
 
 interface RulesEditorProps {
   rules: string
-  /** Whether a sample can be put in place of nothing. */
+  /** True if sample rules are offered while the field is empty. */
   offersSample: boolean
   onInput: (rules: string) => void
 }
 
-/** The rules as text with Markdown, and how they read. */
+/** Editor for rules in Markdown, with a preview. */
 export function RulesEditor(props: RulesEditorProps) {
   const [tab, setTab] = createSignal<'edit' | 'preview'>('edit')
   const labelId = createUniqueId()

@@ -5,10 +5,10 @@ export const EXAMPLE_GIT_URL = 'https://example.com/org/repo.git'
 const scpLikeGitUrlPattern = /^[A-Za-z0-9._%+-]+@[A-Za-z0-9.-]+:[A-Za-z0-9._~/-]+(\.git)?$/
 const emailPattern = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 
-/** People write somebody's address with an "@" in front, too. */
+/** Removes a leading "@", which some people write before an address. */
 export const normalizeMemberId = (value: string): string => value.trim().replace(/^@/, '')
 
-// Each check answers its message, or nothing.
+// The validators return an error message, or an empty string if the value is valid.
 
 export function validateProjectName(value: string): string {
   const { length } = value.trim()
@@ -37,7 +37,8 @@ export function validateMemberId(value: string, members: readonly string[]): str
 export const isSameEmail = (left: string, right: string): boolean =>
   left.toLowerCase() === right.toLowerCase()
 
-/** A repository without a branch is as good as any: creating the project makes its first commit. */
+/** Classifies the result of a repository test. An empty repository is fine: creating the project adds its first
+ * commit. */
 export function classifyGitRepositoryTest({ ok, branches }: RemoteBranchList): 'ready' | 'empty' | 'failed' {
   if (!ok) return 'failed'
   return branches.length ? 'ready' : 'empty'

@@ -1,4 +1,4 @@
-/** A start for somebody who has no rules yet. */
+/** Sample rules for a project that has none. */
 export const DEFAULT_PROJECT_RULES = `## Project Rules
 
 - Change only what the task asks for, and keep unrelated files as they are.

@@ -11,13 +11,13 @@ interface BranchBoxProps {
   placeholder: string
   branches: readonly string[]
   value: string
-  /** Gets a branch of the list or a name that the user typed. */
+  /** Called with a branch of the list, or with a name that the user typed. */
   onChange: (branch: string) => void
-  /** Stands below the field. */
+  /** Shown below the field. */
   children?: JSX.Element
 }
 
-/** A field for a branch: one from the list, found by a part of its name, or any other name. */
+/** Input for a branch name. The user chooses a branch from the filtered list, or types any other name. */
 export function BranchBox(props: BranchBoxProps) {
   let input!: HTMLInputElement
   const listId = createUniqueId()
@@ -44,7 +44,7 @@ export function BranchBox(props: BranchBoxProps) {
   const takeTyped = () => {
     if (open()) take(query())
   }
-  /** Goes around the ends of the list. */
+  /** Marks the next or previous option, and wraps around at the ends of the list. */
   function mark(step: number): void {
     const count = found().length
     const from = marked() < 0 && step < 0 ? 0 : marked()
@@ -60,7 +60,7 @@ export function BranchBox(props: BranchBoxProps) {
     }
     if (event.key !== 'Enter' || !open()) return
     const branch = found()[marked()]
-    // Without a marked branch the key goes on and submits the form, with what was typed.
+    // Without a marked option, Enter takes the typed text and also submits the form.
     if (branch) event.preventDefault()
     take(branch ?? query())
   }
@@ -86,7 +86,8 @@ export function BranchBox(props: BranchBoxProps) {
           onPointerDown={() => document.activeElement === input && !open() && search('')}
           onInput={(event) => search(event.currentTarget.value)}
           onKeyDown={onKeyDown}
-          // Another window may have taken the focus while the user looks something up there.
+          // Keep the list open if only the window has lost the focus, because the user may be looking something up
+          // elsewhere.
           onBlur={() => document.activeElement !== input && takeTyped()}
         />
       </label>
@@ -99,7 +100,7 @@ export function BranchBox(props: BranchBoxProps) {
           role="listbox"
           tabindex="-1"
           aria-label={props.label}
-          // The field keeps the focus.
+          // Keeps the focus in the field.
           onMouseDown={(event) => event.preventDefault()}
         >
           <div class="options">

@@ -9,7 +9,7 @@ import {
   normalizeTaskTrackingBranch,
 } from '../dialog-rules.ts'
 
-/** The three branches of a task: where it starts, where it works, and what it is pushed to. */
+/** Manages the three branches of a task: where it starts, where it works, and where it is pushed to. */
 export function createBranchChoice(
   task: Accessor<Task | undefined>,
   availableBranches: Accessor<readonly string[]>,
@@ -21,20 +21,21 @@ export function createBranchChoice(
     const edited = task()
     return (
       chosenSource() ||
-      // The first one is the one that the team works from.
+      // The list begins with the remote's default branch.
       (edited ? branchValueForTask(edited, availableBranches()) : availableBranches()[0]!)
     )
   }
 
   const defaultTracking = () => orElse(() => defaultTaskTrackingBranch(workingBranch()), '')
-  /** Only one of another name; without it the branch follows the working branch. */
+  /** Set only if the tracking branch has another name than the working branch. Otherwise it follows the working
+   * branch. */
   const [otherTracking, setOtherTracking] = createEdited(() => {
     const { trackingBranch = '', workingBranch = '' } = task() ?? {}
     return otherThanWorking(trackingBranch, workingBranch)
   })
   const trackingBranch = () => otherTracking() || defaultTracking()
   const isCustom = () => Boolean(defaultTracking()) && trackingBranch() !== defaultTracking()
-  /** Somebody has pushed a branch of the name that was given to the new one. */
+  /** True if the remote already has a branch with the name of the new working branch. */
   const isTaken = () =>
     !task() && defaultTracking() !== sourceBranch() && availableBranches().includes(defaultTracking())
 
@@ -54,7 +55,8 @@ export function createBranchChoice(
       if (isCustom()) return [t('trackingBranchCustomWarning', { branch }), missing].filter(Boolean).join(' ')
       return missing || t('trackingBranchHint')
     },
-    /** What the user has not touched stays as the task has it. Fails for a name that no branch can have. */
+    /** Returns the branches to save. Those that the user has not edited stay as the task has them. Throws if a name is
+     * not valid. */
     values() {
       const branch = workingBranch().trim()
       if (branch) assertWorkingBranch(branch)
@@ -69,7 +71,8 @@ export function createBranchChoice(
   }
 }
 
-/** Nothing for the remote branch of the same name. A name that no branch can have stays as it was typed. */
+/** Returns an empty string if `name` is the remote branch of the working branch. An invalid name is returned as it was
+ * typed. */
 function otherThanWorking(name: string, workingBranch: string): string {
   const branch = orElse(() => normalizeTaskTrackingBranch(name, workingBranch), name.trim())
   return branch === orElse(() => defaultTaskTrackingBranch(workingBranch), '') ? '' : branch

@@ -25,7 +25,7 @@ test('the tracking branch follows the working branch until the user chooses anot
   type('fix/login')
   expect(branches.trackingBranch()).toBe('origin/fix/login')
   branches.setTrackingBranch('fix/l')
-  // On the way the names are the same.
+  // While the name is being typed, both names are equal for a moment.
   type('fix/later')
   expect([branches.trackingBranch(), branches.needsCare()]).toEqual(['origin/fix/l', true])
   type('fix/l')

@@ -12,8 +12,8 @@ interface DirectoryChoiceOptions {
   project: Accessor<{ repositoryUrl: string; projectName: string }>
 }
 
-/** The directory that the user gives on one machine, and what was found in it. What was found counts for the path
- * that stands in the field, and no longer. */
+/** The directory that the user enters for one machine, and the result of checking it. The result is discarded when the
+ * path changes. */
 export function createDirectoryChoice({ start, location, project }: DirectoryChoiceOptions) {
   const [path, setPath] = createSignal(start)
   const [detection, setDetection] = createSignal<DirectoryDetectionResult>()
@@ -61,14 +61,14 @@ export function createDirectoryChoice({ start, location, project }: DirectoryCho
     detection,
     detecting,
     forget,
-    /** Ends when it is known what is in the directory; looks only unless that has been done, or is being done. */
+    /** Checks the directory, unless that was already done or is in progress. Resolves when the result is known. */
     async check(): Promise<void> {
       if (!detecting() && !detection()?.ok) looking = detect()
-      // What was given meanwhile is being looked into by another call.
+      // If the path has changed in the meantime, wait for the check of the new one, too.
       for (let seen: typeof looking | undefined; seen !== looking; await seen) seen = looking
     },
-    /** The user goes into the field. An answer would change the text under the selection, and what is typed next would
-     * join it. Leaving the field asks again. */
+    /** Called when the user focuses the field. Cancels a running check, because its result would replace the text while
+     * the user is typing. A new check starts when the field loses the focus. */
     enter(): void {
       if (detecting()) forget()
     },

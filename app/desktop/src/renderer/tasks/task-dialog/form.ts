@@ -1,12 +1,12 @@
 import type { TaskInput } from '@quillmere/domain/cloud-records'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 
-/** What the task dialog hands on when it is submitted. */
+/** Values that the task dialog submits. */
 export interface TaskFormValues extends Omit<TaskInput, 'workingBranch' | 'trackingBranch'> {
-  /** Without it one is made up. */
+  /** If missing, a name is generated. */
   workingBranch?: string
   trackingBranch?: string
-  /** Only while the dialog shows the fields of the workspace. */
+  /** Set only if the dialog shows the workspace fields. */
   workspace?: {
     sourceBranch: string
     location: WorkspaceLocation

@@ -27,7 +27,7 @@ const Retry = (props: BranchesProps) => (
   </Show>
 )
 
-/** Over the fields until the branches of the project are there. */
+/** Covers the fields until the project's branches have been loaded. */
 export const BranchesOverlay = (props: BranchesProps & { error: string }) => (
   <div class="form-dialog-cover" role="status">
     <Show when={hasFailed(props.state)} fallback={<LoaderCircle class="spinner" size={20} />}>
@@ -39,7 +39,7 @@ export const BranchesOverlay = (props: BranchesProps & { error: string }) => (
   </div>
 )
 
-/** Below the branches of an edited task while no others can be offered. */
+/** Shown below the branches of an edited task while the list of other branches is missing. */
 export const MissingBranches = (props: BranchesProps) => (
   <div class="missing-branches" role="status">
     <p class="message">{textsOf(props.state)[0]}</p>
@@ -47,7 +47,7 @@ export const MissingBranches = (props: BranchesProps) => (
   </div>
 )
 
-/** Over the fields while the task and its worktree are made. */
+/** Covers the fields while the task and its worktree are being created. */
 export const ProgressOverlay = (props: { message: string }) => (
   <div class="form-dialog-cover" role="status">
     <LoaderCircle class="spinner" size={20} />

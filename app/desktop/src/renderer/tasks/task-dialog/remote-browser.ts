@@ -6,12 +6,12 @@ import { messageOf } from '../../lib/log.ts'
 import { t } from '../../text/t.ts'
 import type { DirectoryChoice } from './directory-choice.ts'
 
-/** Tries the connection to an SSH host and shows its directories. An answer counts while nothing else was asked or
- * typed. */
+/** Tests the connection to an SSH host and lists its directories. A response is ignored if another request was sent or
+ * the host was edited in the meantime. */
 export function createRemoteBrowser(
   target: Accessor<string>,
   directory: DirectoryChoice,
-  /** Looks into the directory where that is wanted. */
+  /** Checks the directory, if the dialog needs that. */
   check: () => Promise<void>,
 ) {
   const [busy, setBusy] = createSignal(false)
@@ -22,7 +22,7 @@ export function createRemoteBrowser(
   const say = (text: string, ok = false) => setMessage({ ok, text })
   const sayOfHost = (text: string, ok = false) => setHostMessage({ ok, text })
 
-  /** `ask` answers what to do with the answer. */
+  /** Sends a request to the host. `ask` resolves to a function that applies the response. */
   async function question(ask: (target: string) => Promise<() => void>): Promise<void> {
     const host = target().trim()
     if (!host) return void sayOfHost(t('sshTargetRequired'))
@@ -66,14 +66,14 @@ export function createRemoteBrowser(
 
   return {
     busy,
-    /** Of the directories. */
+    /** Message about the directories. */
     message,
-    /** How the last test went. */
+    /** Result of the last connection test. */
     hostMessage,
     listing,
     test,
     list,
-    /** Another host: what is known of this one is worth nothing. */
+    /** Discards everything that is known about the host, because the user has entered another one. */
     forget(): void {
       staleGuard.cancel()
       batch(() => {

@@ -20,19 +20,19 @@ import './task-dialog.css'
 
 interface TaskDialogProps extends WorkspaceChoiceProps {
   dialog: RecordDialog<Task>
-  /** What is being done while the task is saved. */
+  /** The current step while the task is being saved. */
   progressMessage: string
-  /** The task exists already, and the user may leave what is still done for it. */
+  /** True if the task already exists and its worktree is being set up. The user may then close the dialog. */
   settingUp: boolean
   remoteBranches: readonly string[]
   branchLoadState: TaskBranchLoadState
   onRetryBranches: () => void
   onClose: () => void
-  /** Until the task is saved the values follow a newer record where the user has not changed them. */
+  /** Saves the task. Until then, fields that the user has not edited follow updates of the task. */
   onSubmit: (values: () => TaskFormValues) => void
 }
 
-/** Every opening begins with the fields of the task, or with proposals for a new one. */
+/** Creates the form at each opening, so that it starts with the task's fields, or with defaults for a new task. */
 export const TaskDialog = (props: TaskDialogProps) => (
   <Show when={props.dialog.open()}>
     <OpenTaskDialog {...props} />
@@ -56,7 +56,7 @@ function OpenTaskDialog(props: TaskDialogProps) {
   const [localError, setLocalError] = createSignal('')
 
   const lacksBranches = () => props.branchLoadState !== 'ready'
-  /** A new task begins at one of the branches. An old one can do without them. */
+  /** A new task needs the list of branches to start from. An existing task can be edited without it. */
   const isLocked = () => !task() && lacksBranches()
   const isDisabled = () => dialog.submitting() || isLocked()
   let fields!: HTMLFieldSetElement
@@ -68,7 +68,7 @@ function OpenTaskDialog(props: TaskDialogProps) {
 
   async function submit(): Promise<void> {
     setLocalError('')
-    // Beside the directory stands why it does not serve.
+    // No error message here: the reason is shown beside the directory.
     if (title().trim() && hasWorkspace() && !(await workspace.becomesReady())) return
     try {
       values()
@@ -77,7 +77,7 @@ function OpenTaskDialog(props: TaskDialogProps) {
       setLocalError(messageOf(error))
     }
   }
-  /** Fails with what is still missing. */
+  /** Returns the form's values. Throws if something is missing. */
   function values(): TaskFormValues {
     assertNoEditConflict(othersDescription)
     const chosen = branches.values()

@@ -13,11 +13,11 @@ type Kind = WorkspaceLocation['kind']
 
 export interface WorkspaceChoiceProps {
   mode: 'create' | 'edit'
-  /** Of the edited task; its worktree can be exchanged for another one. */
+  /** Binding of the edited task. The user can replace its worktree. */
   workspaceBinding?: TaskWorkspaceBinding
   projectName: string
   repositoryUrl: string
-  /** The checkout that other tasks of the project use, here and on an SSH host. */
+  /** The checkout that other tasks of the project use, on this machine or on an SSH host. */
   reusableRepoPath: string
   reusableRemoteTarget?: string
   reusableRemotePath?: string
@@ -30,8 +30,8 @@ interface Start {
   remote: string
 }
 
-/** Where the task works: a directory on this machine or on an SSH host. For a new task it is looked into, to tell
- * what will happen there. */
+/** Manages the workspace of a task: a directory on this machine or on an SSH host. For a new task the directory is
+ * checked, to show what will happen there. */
 export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
   const isNew = props.mode === 'create'
   const start = isNew ? startOfNewTask(props) : startOfBinding(props.workspaceBinding)
@@ -54,7 +54,8 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
     const found = directory().detection()
     return Boolean(found?.ok && found.setupMode && directoryPath()) && !mustChooseOrigin()
   }
-  /** Tasks of the project work in this checkout already: nobody wants a clone inside it. */
+  /** True if the user must resolve an origin mismatch first. Other tasks of the project already use this checkout, so a
+   * new clone inside it would make no sense. */
   const mustChooseOrigin = () =>
     Boolean(directory().detection()?.originMismatch) &&
     directoryPath() === (kind() === 'ssh' ? props.reusableRemotePath : props.reusableRepoPath)
@@ -66,13 +67,15 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
   }, setPickFailure)
   const picked = () => (kind() === 'local' ? picker.answered() : undefined)
 
-  /** What was just typed, or is being picked, is looked into when the task is saved. */
+  /** True if saving is allowed. A path that was just typed, or is still being picked, is checked when the task is
+   * saved. */
   const mayBeReady = () =>
     ready() || Boolean(picked()) || (isNew && Boolean(directory().path().trim()) && !directory().detection())
 
   const submits = createStaleGuard()
   onCleanup(submits.cancel)
-  /** Looks into it. False when it does not serve, and when the dialog has closed or was submitted anew meanwhile. */
+  /** Checks the directory. Returns false if the directory cannot be used, or if the dialog was closed or submitted
+   * again in the meantime. */
   async function becomesReady(): Promise<boolean> {
     const isNewest = submits.begin()
     await picked()
@@ -80,7 +83,7 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
     return isNewest() && ready()
   }
 
-  /** The user's own choice stays when the binding changes under it. */
+  /** True once the user has changed the workspace. Later updates of the binding are then ignored. */
   let isChanged = false
   const changing = (change: () => void) => {
     isChanged = true
@@ -121,22 +124,22 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
     ready,
     mayBeReady,
     becomesReady,
-    /** The system's own dialog for a directory on this machine. */
+    /** Opens the system's dialog for choosing a folder on this machine. */
     pickLocal: picker.ask,
     pickFailure,
-    /** What is known of the SSH host. */
+    /** Returns the state of the SSH host. */
     hostMessage() {
       const { isUnreachable, error = '' } = remote.detection() ?? {}
       return isUnreachable ? { ok: false, text: error } : browser.hostMessage()
     },
     mustChooseOrigin,
-    /** What there is to decide before the checkout in the directory can serve. */
+    /** Returns the origin mismatch that the user has to resolve before the checkout can be used. */
     originMismatch() {
       const { originMismatch: origin, path = '' } = directory().detection() ?? {}
       const { repositoryUrl } = props
       return origin ? { origin, path, repositoryUrl, location: location() } : undefined
     },
-    /** What is missing, in words. */
+    /** Returns a message about what is missing, or an empty string. */
     problem(): string {
       if (kind() === 'ssh' && !sshTarget().trim()) return t('sshTargetRequired')
       if (!directoryPath()) return t('workspaceDirectoryRequired')
@@ -163,7 +166,7 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
       })
     },
     setPath: (path: string) => changing(() => directory().set(path)),
-    /** A directory that the host has listed. */
+    /** Selects a directory from the host's list. */
     pickRemote(path: string): void {
       changing(() => remote.set(path))
       void check()

@@ -14,11 +14,11 @@ import type { WorkspaceChoice } from './workspace-choice.ts'
 interface WorkspaceFieldsProps {
   mode: 'create' | 'edit'
   workspace: WorkspaceChoice
-  /** Where the system's own picker begins while no directory is given. */
+  /** Where the system's folder dialog opens if no directory has been entered. */
   defaultPath: string
 }
 
-/** Where the task works. */
+/** Fields for the workspace of a task. */
 export function WorkspaceFields(props: WorkspaceFieldsProps) {
   const { workspace } = props
   const Tab = (own: { kind: 'local' | 'ssh' }) => (
@@ -63,7 +63,7 @@ function RemoteFields(props: WorkspaceFieldsProps) {
   const { workspace } = props
   const { browser } = workspace
   let answers!: HTMLDivElement
-  /** What the host answers may stand below the visible part of the dialog. */
+  /** Sends a request to the host, then scrolls to the result, which may be below the visible part of the dialog. */
   const ask = (question: () => Promise<void>) => async (event: { currentTarget: HTMLElement }) => {
     const button = event.currentTarget
     if (browser.busy()) return
@@ -127,12 +127,12 @@ function RemoteFields(props: WorkspaceFieldsProps) {
 
 interface RemoteDirectoriesProps {
   browser: RemoteBrowser
-  /** A message that stands elsewhere already. */
+  /** Text of a message that is already shown elsewhere. */
   hidden: string
   onChoose: (path: string) => void
 }
 
-/** The directories below the last one that was listed. */
+/** The subdirectories of the last listed directory. */
 const RemoteDirectories = (props: RemoteDirectoriesProps) => (
   <>
     <Show when={props.browser.listing()?.path}>
@@ -168,7 +168,7 @@ const RemoteDirectories = (props: RemoteDirectoriesProps) => (
   </>
 )
 
-/** The directory on the chosen machine, with a button to look for one. */
+/** Field for the directory on the chosen machine, with a button to browse. */
 function DirectoryField(props: WorkspaceFieldsProps & { children: JSX.Element }) {
   const { workspace } = props
   const hint = () => workspaceDirectoryHint(props.mode, workspace)
@@ -206,7 +206,7 @@ function DirectoryField(props: WorkspaceFieldsProps & { children: JSX.Element })
   )
 }
 
-/** What will happen in the directory. */
+/** Returns a hint about what will happen in the directory. */
 function workspaceDirectoryHint(mode: 'create' | 'edit', workspace: WorkspaceChoice) {
   const { pickFailure, directory } = workspace
   const say = (text: string, failed = false) => ({ text, failed })

@@ -32,7 +32,7 @@ const makeTask = (number: number, changes: Partial<Task> = {}): Task => ({
   ...changes,
 })
 
-/** What a script in the browser sets and reads. */
+/** State that a test script in the browser sets, and calls that it reads. */
 const calls: unknown[][] = []
 const [tasks, setTasks] = createSignal<Task[]>([])
 const [state, setState] = createStore({

@@ -16,7 +16,7 @@ import { scriptAgents } from './scripted-agents.ts'
 
 const wait = { timeout: 60_000, interval: 5 }
 
-/** Somebody's project with tasks in one workflow. */
+/** Creates a project of the user, with one workflow and the given tasks. */
 export async function seedTasks({ session: { token } }: AuthSession, ...titles: string[]): Promise<Task[]> {
   const project = await createProject(token, {
     name: 'Mere',
@@ -42,17 +42,17 @@ export async function seedTasks({ session: { token } }: AuthSession, ...titles: 
   return made
 }
 
-/** The document that a piece of code runs in. */
+/** The page document that a piece of code runs in. */
 interface Document {
   gone?: true
-  /** Its requests end with it. */
+  /** Aborts the document's requests when it closes. */
   requests: AbortController
 }
 const documents = new AsyncLocalStorage<Document>()
 const openDocument = (): Document => ({ requests: new AbortController() })
 
-/** The whole page but what it draws, with a main process whose agents the test leads. What happens is gathered in
- * `events`, in order. */
+/** Opens the whole page without its UI, and a main process whose agents are controlled by the test. `events` lists what
+ * happens, in order. */
 export async function openWork(kit: ReturnType<typeof useCloud>, user: AuthSession, tasks: Task[]) {
   let document = openDocument()
   standInForWindow()
@@ -70,12 +70,12 @@ export async function openWork(kit: ReturnType<typeof useCloud>, user: AuthSessi
 
   async function openAgain(type: 'reload' | 'navigate', isSudden = false) {
     const last = document
-    // What the user has just done is on its way.
+    // Let the user's last action begin, so that the crash interrupts it.
     if (isSudden) await new Promise((done) => setTimeout(done, 5))
     if (isSudden) last.gone = true
     document = openDocument()
     documents.run(last, work.close)
-    // What a page sends in its last moment still arrives.
+    // Requests that a page sends just before it closes still arrive.
     await new Promise((done) => setTimeout(done))
     last.gone = true
     last.requests.abort()
@@ -93,7 +93,7 @@ export async function openWork(kit: ReturnType<typeof useCloud>, user: AuthSessi
     ...work,
     agents,
     events,
-    /** After a sign-out, in the same window. */
+    /** Signs in again after a sign-out, in the same window. */
     async signIn(next = user, itsTasks = tasks) {
       signedIn = { session: await kit.signIn(next), tasks: itsTasks }
       work = await load()
@@ -103,14 +103,14 @@ export async function openWork(kit: ReturnType<typeof useCloud>, user: AuthSessi
         if (!workspaceBindings.bindingForTask(task.id)) workspaceBindings.setBinding(bindingOf(task))
       return work
     },
-    /** The page is loaded anew, as by its user, or suddenly as after a crash. */
+    /** Reloads the page: by the user, or suddenly, as after a crash. */
     reload: (isSudden?: boolean) => openAgain('reload', isSudden),
-    /** The whole application ends, or is killed, and starts again. */
+    /** Quits or kills the whole application and starts it again. */
     restart: (isSudden?: boolean) => openAgain('navigate', isSudden),
   }
 }
 
-/** Code of a page that has gone does nothing more, and nothing reaches it. */
+/** Makes the bridge ignore calls from closed pages, and never resolves their pending calls. */
 function endWithDocument(group: object): void {
   for (const [name, ask] of Object.entries(group)) {
     const isGone = () => documents.getStore()?.gone === true
@@ -124,7 +124,7 @@ function endWithDocument(group: object): void {
   }
 }
 
-/** What it remembers ends with it. */
+/** Opens a window with an empty session storage. */
 function openWindow(): void {
   const values = new Map<string, string>()
   const getItem = (key: string) => values.get(key) ?? null
@@ -149,7 +149,7 @@ async function loadPage(user: AuthSession, tasks: Task[], agents: ReturnType<typ
   })
   const { page, prompts } = opened
   const document = documents.getStore()!
-  /** Does what the user does there: it ends with the page. */
+  /** Runs a user action in the page's document, so that the action ends with the page. */
   const act = <Result>(action: () => Result): Result => documents.run(document, action)
   await vi.waitUntil(() => page.tasks.items().length === tasks.length, wait)
   if (tasks[0]) page.tasks.setActiveId(tasks[0].id)
@@ -158,7 +158,7 @@ async function loadPage(user: AuthSession, tasks: Task[], agents: ReturnType<typ
     act,
     bodies: (taskId = page.activeTaskId()) =>
       page.agent.messagesForTask(taskId).map(({ role, body }) => `${role}: ${body}`),
-    /** The turn of this number, counted from 1. */
+    /** Resolves to the turn with this number, counted from 1. */
     async turn(count: number) {
       await vi.waitUntil(() => agents.turns.length >= count, wait)
       return agents.turns[count - 1]!
@@ -214,7 +214,7 @@ function standInForWindow(): void {
   vi.stubGlobal('cancelAnimationFrame', clearTimeout)
 }
 
-/** Git says after each turn that one file has changed. */
+/** A fake workspace bridge. After each turn, Git reports one changed file. */
 const scriptWorkspace = (events: string[]) => ({
   notifications: { setUnreadTaskCompletions: async () => true },
   workspace: {

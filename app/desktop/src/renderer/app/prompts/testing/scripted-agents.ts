@@ -25,7 +25,7 @@ import {
 type Listener<Event> = (event: Event) => void
 const never = { subscribe: () => () => {} }
 
-/** A turn that does what the test says. Its words reach the page as the bridge brings them: all before the result. */
+/** A turn that the test controls. As with the real bridge, its text reaches the page before its result. */
 interface ScriptedTurn {
   request: AgentTaskTurnRequest
   turnId: string
@@ -39,8 +39,8 @@ const begun = (entityId: string, runId: string): AgentTurnRuntimeState => ({
   ...{ agents: {}, activities: [], sequence: 1, startedAt: Date.now(), updatedAt: Date.now() },
 })
 
-/** Agents that a test leads, behind the main process's own rules: one worker for each worktree, and a record of each turn
- * until a page has taken its result. */
+/** Fake agents that the test controls. The main process's real job rules apply: one job per worktree, and a record of
+ * each turn until a page has acknowledged its result. */
 export function scriptAgents(bridge: DesktopBridge, events: string[]) {
   const turns: ScriptedTurn[] = []
   const progress = new Set<Listener<AgentProgressEvent>>()
@@ -53,15 +53,15 @@ export function scriptAgents(bridge: DesktopBridge, events: string[]) {
       return () => void listeners.delete(listener)
     }
   const control = {
-    /** Replaces the next answers to a stop. */
+    /** Replaces the result of the next attempts to stop a turn. */
     stop: undefined as (() => Promise<AgentTurnCancelResult>) | undefined,
-    /** Each agent has left one running. */
+    /** True if each agent has left a command running. */
     hasCommands: false,
-    /** The page is loaded anew: it hears no more. */
+    /** Disconnects the old page's listeners, as a reload does. */
     reload() {
       for (const listeners of [progress, deltas, chatDeltas]) listeners.clear()
     },
-    /** A Git operation works in a task's worktree until the test ends it. */
+    /** Runs a Git operation in a task's worktree until the test ends it. */
     git(taskId: string, operation?: TaskOperation): (result?: Partial<GitOperationResult>) => void {
       let end = (_?: Partial<GitOperationResult>) => {}
       const ended = new Promise<GitOperationResult>((resolve) => {
@@ -72,7 +72,7 @@ export function scriptAgents(bridge: DesktopBridge, events: string[]) {
       void runJob<GitJob>({ record, scope: { taskId }, failed, keep: true }, () => ended)
       return end
     },
-    /** The main process ends, and with it all that it knew. */
+    /** Ends the main process with all its jobs. */
     async restart() {
       control.reload()
       await endJobs()
@@ -126,7 +126,7 @@ export function scriptAgents(bridge: DesktopBridge, events: string[]) {
     onQuickMessageProgress: never.subscribe,
     onQuickMessageAssistantDelta: subscribe(chatDeltas),
   } as Partial<DesktopBridge['agent']> as DesktopBridge['agent']
-  // Records cross the bridge as copies.
+  // Job records are copied when they cross the bridge.
   bridge.work = {
     list: async () => structuredClone(listJobs()),
     take: async (id) => acknowledgeJob(id),
@@ -145,7 +145,8 @@ export function scriptAgents(bridge: DesktopBridge, events: string[]) {
     },
   }
 
-  /** The agent of a task or chat begins by itself. The test knows its turn by a name. */
+  /** Starts a turn that the agent of a task or chat begins by itself. `prompt` only helps the test to identify the
+   * turn. */
   function begin(id: string, prompt = ''): void {
     const unknown = { userId: '', authToken: '', model: '', title: '', workingBranch: '' }
     const task = { ...unknown, id, prompt, worktreePath: `/tree/${id}` }
