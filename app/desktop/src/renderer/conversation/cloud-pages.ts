@@ -23,7 +23,7 @@ interface Source<Item> {
   /** Returns the newest page, or the page before the one that returned `cursor`. */
   list: (cursor: string | null) => Promise<ApiPage<Item>>
   here: () => readonly Item[]
-  /** Changes the local messages. Returns false if the conversation is no longer needed. */
+  /** Changes the local messages. Returns false if the conversation no longer exists. */
   change: (update: (here: readonly Item[]) => readonly Item[]) => boolean
   merge: Merge<Item>
   /** True if the cloud should have the message. */

@@ -16,8 +16,8 @@ export interface MessageFiles {
 export const MessageFilesContext = createContext<Accessor<MessageFiles | undefined>>(() => undefined)
 
 /**
- * Shows images that are files, and opens linked files on a click. Returns a function that prepares new elements in the
- * same way before they are compared with those on screen.
+ * Shows the image files that a text names, and opens its linked files on a click. Returns a function that prepares new
+ * elements in the same way before they are compared with those on screen.
  */
 export function connectFiles(text: HTMLElement, content: () => string): (part: ParentNode) => void {
   const files = useContext(MessageFilesContext)

@@ -106,8 +106,8 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
   createEffect(on(() => props.messages, position.follow, { defer: true }))
   refreshWhileVisible(noticeToday)
   onMount(() => {
-    // Positions change when images load, details are opened or the window is resized.
     rovingFocus(scroller)
+    // Positions change when images load, details are opened or the window is resized.
     const sizes = new ResizeObserver(position.adjust)
     sizes.observe(scroller)
     sizes.observe(column)

@@ -24,7 +24,7 @@ export const saysFailure = ({ id, body }: Pick<TaskChatItem, 'id' | 'body'>): bo
 export const endedEarly = (messages: readonly TaskTimelineItem[]): boolean =>
   Boolean(messages.findLast(isTaskChatMessage)?.id.startsWith(reasonIdOf('')))
 
-/** Creates the messages that originate on this page. */
+/** Creates the messages that this client adds: prompts, answers and notes. */
 export function createNewMessages() {
   let last = 0
 

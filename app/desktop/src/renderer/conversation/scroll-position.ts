@@ -36,7 +36,7 @@ export function createScrollPosition(
   // Follow the end again only if content was added below: a user who scrolled up by a line wants to stay there.
   const upwardMove = createUpwardMove(() => scroller().scrollHeight > shownHeight && follow())
   let shownHeight = 0
-  // Another conversation is shown at its own position at once.
+  // End an upward scroll when another conversation opens, so that it is shown at its own position at once.
   createEffect(on(conversationId, upwardMove.end, { defer: true }))
 
   let lastTop = 0

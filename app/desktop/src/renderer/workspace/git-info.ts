@@ -91,7 +91,7 @@ export function createTaskGitInfoController({
     const gitInfo = answer ?? withoutAnswer(context, failure)
     batch(() => {
       infoByTask.set(task.id, gitInfo)
-      // Also applies if this request has replaced the one that was to end the pending state.
+      // End the pending state, even if this request has replaced the one that was to end it.
       if (settlingContextByTask.get(task.id) === key) pendingContextByTask.delete(task.id)
     })
     if (answer) onGitInfoResolved?.({ ...context, gitInfo })

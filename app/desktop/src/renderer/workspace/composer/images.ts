@@ -69,7 +69,7 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
   const addFiles = (files: File[]) =>
     begin(taskId(), async (adding) => {
       const free = Math.max(0, room(adding.taskId))
-      // Clear the error only here, so that an error about one file stays visible while the next file is added.
+      // Clear the error once, not for each file: an error about one file must stay visible while the next is added.
       drafts.setError(adding.taskId, '')
       for (const file of files.slice(0, free)) {
         const image = await fileToPastedImage(file).catch(() => undefined)

@@ -6,7 +6,7 @@ export interface FileDirectoryState {
   entries: readonly WorkspaceFileEntry[]
   loaded: boolean
   loading: boolean
-  /** How many entries are being loaded. */
+  /** Total number of entries to load, including those in `entries`. */
   wanted?: number
   error?: string
   /** Position of the next page. `undefined` after the last one. */

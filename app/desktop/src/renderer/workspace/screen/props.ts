@@ -56,7 +56,7 @@ export interface TaskWorkspaceProps {
   task?: Task
   /** What the user can create next, if there is no task to select. */
   firstStep?: { name: string; hint?: string; begin: () => void }
-  /** True if there is a list of tasks. */
+  /** True if there is a list of tasks to choose from. */
   canChoose: boolean
   project: Project
   workflowId: string
