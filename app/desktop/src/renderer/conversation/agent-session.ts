@@ -1,13 +1,13 @@
 export const taskAgentStatuses = ['idle', 'connected', 'working'] as const
 
-/** What this machine has to remember of a task's conversation. */
+/** Session state of a task's conversation, stored on this machine. */
 export interface TaskAgentSession {
   taskId: string
   sessionId: string
   status: (typeof taskAgentStatuses)[number]
-  /** What its agent has begun by itself, while that lasts. No prompt tells of it. */
+  /** ID of the turn that the agent started on its own, while it runs. Such a turn has no prompt in the conversation. */
   ownTurn?: string
-  /** The cloud lacks something of the conversation. */
+  /** Set while messages of the conversation are missing in the cloud. */
   unsent?: true
   createdAt: string
   updatedAt: string
@@ -25,7 +25,7 @@ export function newSession(taskId: string): TaskAgentSession {
   }
 }
 
-/** The very same session when the changes alter nothing. */
+/** Returns the same object if the changes alter nothing. */
 export function changeSession(
   session: TaskAgentSession,
   changes: Partial<Pick<TaskAgentSession, 'status' | 'ownTurn' | 'unsent'>>,

@@ -6,16 +6,16 @@ const DELTA_TASK_PREFIX = 'assistant-delta:'
 const deltaTaskKey = (taskId: string): string => DELTA_TASK_PREFIX + taskId
 
 interface Options {
-  /** How long no piece may come before the text is handed on. */
+  /** Delay after the last piece before the buffered text is passed on. */
   flushDelayMs: number
   appendAssistantDelta: (taskId: string, text: string, offset: number) => void
 }
 
-/** Gathers the streamed pieces of an answer, so that a burst of them costs the page one update. */
+/** Buffers streamed pieces of an answer, so that a burst of them causes only one page update. */
 export function createAgentStreamController({ flushDelayMs, appendAssistantDelta }: Options) {
   const pendingAssistantDeltas = new Map<string, { text: string; offset: number }>()
 
-  /** The offset tells where the piece begins in its answer. */
+  /** `offset`: where the piece begins in its answer. */
   function scheduleDelta(taskId: string, delta: string, offset: number): void {
     if (!taskId || !delta) return
     const pending = pendingAssistantDeltas.get(taskId)
@@ -47,7 +47,7 @@ export function createAgentStreamController({ flushDelayMs, appendAssistantDelta
   function flushAll(): void {
     for (const taskId of [...pendingAssistantDeltas.keys()]) flush(taskId)
   }
-  // What the agent has just said belongs to what the page saves in its last moment.
+  // The page saves its state before it unloads. Include the agent's latest text.
   globalThis.window?.addEventListener('beforeunload', flushAll)
   onCleanup(() => globalThis.window?.removeEventListener('beforeunload', flushAll))
 

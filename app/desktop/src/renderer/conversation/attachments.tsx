@@ -7,7 +7,7 @@ import { ImageSaveButton } from './image-save-button.tsx'
 import { createStoredImage, showImageMenu } from './stored-image.ts'
 import './attachments.css'
 
-/** The images of a message; nothing without any. */
+/** Shows the images of a message, if it has any. */
 export function MessageAttachments(props: { attachments: readonly ImageAttachment[] | undefined }) {
   const { open, Lightbox } = createLightbox()
   return (
@@ -24,7 +24,7 @@ export function MessageAttachments(props: { attachments: readonly ImageAttachmen
 
 interface AttachmentThumbProps {
   attachment: ImageAttachment
-  /** For images that can be looked at closely, and saved. */
+  /** Opens an enlarged view. Without this callback, the image can be neither enlarged nor saved. */
   onOpen?: (image: LightboxImage) => void
   removable?: boolean
   onRemove?: () => void

@@ -6,7 +6,7 @@ import type { TaskTimelineItem } from './timeline.ts'
 
 const HOUR = 3600_000
 const now = Date.now()
-/** Written so many hours ago. */
+/** Creates a message that was written `hours` ago. */
 const message = (hours: number, role: 'user' | 'assistant' = 'assistant'): TaskTimelineItem => ({
   id: `${hours}`,
   role,
@@ -17,14 +17,14 @@ const message = (hours: number, role: 'user' | 'assistant' = 'assistant'): TaskT
 })
 const ago = (from: number, to: number) => Array.from({ length: from - to + 1 }, (_, n) => message(from - n))
 
-/** A cloud with pages of five, and a machine that keeps some of it. */
+/** Fakes a cloud with pages of five messages, and a machine that has stored the messages in `kept`. */
 function open(inCloud: TaskTimelineItem[], kept: TaskTimelineItem[] = [], isByTime = true) {
   const cloud = [...inCloud]
   const machine = {
     here: kept as readonly TaskTimelineItem[],
     asked: 0,
     failAt: 0,
-    /** As after a start of the application. */
+    /** Simulates a start of the application. */
     start: () =>
       createCloudReading(() => ({
         async list(cursor) {
@@ -89,7 +89,7 @@ test('what reaches the cloud late is found after a start, and while a prompt has
   await reading.readNewMessages('a')
   await machine.whole()
   expect(machine.ids()).toContain(50)
-  // Without a reason nobody looks there again.
+  // Older messages are not checked again while every prompt has an answer.
   machine.add(message(40))
   machine.asked = 0
   await reading.readNewMessages('a')

@@ -1,10 +1,16 @@
-/** What documents of other tools hold beside Markdown: comments, folded parts, line breaks and images as HTML tags. Nothing
- * else of a tag counts: styles and other attributes could load from the web, which tells strangers who reads what. */
+/**
+ * Syntax beside Markdown in documents written for other tools: comments, collapsible sections, line breaks and images
+ * as HTML tags. Other tags, styles and attributes are ignored: they could load from the web, which tells strangers who
+ * reads what.
+ */
 import type { MarkdownIt, StateBlock, StateInline } from 'markdown-it'
 
 const isDocument = ({ env }: StateBlock | StateInline): boolean => env?.isDocument === true
 
-/** Settings for other tools at the beginning of a document, in YAML. A document may also begin with a line. */
+/**
+ * YAML front matter: settings for other tools at the start of a document. The lookahead excludes a horizontal rule,
+ * with which a document may also start.
+ */
 const FRONT_MATTER = /^\uFEFF?---[ \t]*\r?\n(?=[\w"'#-]+[^\n]*:|#)[\s\S]*?\n(?:---|\.\.\.)[ \t]*(?:\r?\n|$)/
 
 export const withoutFrontMatter = (content: string): string => content.replace(FRONT_MATTER, '')
@@ -16,8 +22,10 @@ export function documentSyntax(markdown: MarkdownIt): void {
   markdown.inline.ruler.before('autolink', 'document_tag', readInlineTag)
 }
 
-/** Position after the comment that begins at `start`, or -1. Stops at the next comment: else each of many without an end would
- * be searched for one through the whole rest. */
+/**
+ * Returns the position after the comment that starts at `start`, or -1. Searches only up to the next comment: otherwise
+ * each of many unclosed comments would be searched to the end of the text.
+ */
 function endOfComment(text: string, start: number): number {
   const next = text.indexOf('<!--', start + 4)
   const end = text.slice(start + 4, next < 0 ? undefined : next).indexOf('-->')
@@ -30,14 +38,14 @@ const textOf = (state: StateBlock, line: number): string =>
 const isIndentedCode = ({ sCount, blkIndent }: StateBlock, line: number): boolean =>
   sCount[line]! - blkIndent >= 4
 
-/** The line in which a position lies. */
+/** Returns the line that contains a position. */
 function lineAt({ eMarks }: StateBlock, position: number, from: number): number {
   let line = from
   while (eMarks[line]! < position) line++
   return line
 }
 
-/** A comment with lines of its own. Others are part of a paragraph. */
+/** Skips a comment that has its lines to itself. Other comments are part of a paragraph. */
 function skipComment(state: StateBlock, startLine: number, endLine: number, silent: boolean): boolean {
   const { src, eMarks } = state
   const start = startOf(state, startLine)
@@ -52,10 +60,10 @@ function skipComment(state: StateBlock, startLine: number, endLine: number, sile
 
 const DETAILS = /^<details\b[^<>]*>/i
 const SUMMARY = /^[\s>]*<summary\b[^<>]*>(.*?)<\/summary>/is
-/** The summary is bold or a heading in many documents. */
+/** Formatting to remove from a summary: many documents make it bold or a heading. */
 const LOOKS = /<\/?(?:b|strong|i|em|code|h[1-6])>/gi
 
-/** A folded part, with Markdown in it. */
+/** Reads a collapsible section, which may contain Markdown. */
 function readDetails(state: StateBlock, startLine: number, endLine: number, silent: boolean): boolean {
   const open =
     isDocument(state) && !isIndentedCode(state, startLine) && DETAILS.exec(textOf(state, startLine))
@@ -72,7 +80,7 @@ function readDetails(state: StateBlock, startLine: number, endLine: number, sile
     pushInline(state, summary[1]!.replace(LOOKS, ''))
     state.push('summary_close', 'summary', -1)
   }
-  // The lines of the tags hold only what stands between these.
+  // Limit the first and the last line to the text between the tags.
   const firstLine = lineAt(state, body, startLine)
   const after = state.src.slice(close.end, state.eMarks[close.line])
   state.bMarks[firstLine] = body
@@ -99,13 +107,13 @@ function pushInline(state: StateBlock, content: string): void {
   token.children = []
 }
 
-/** The tag that closes a folded part. Without one, the part ends with the text around it. */
+/** Finds the tag that closes a collapsible section. Without one, the section ends with the block around it. */
 function endOfDetails(state: StateBlock, startLine: number, endLine: number) {
   let depth = 0
   let fence = ''
   let line = startLine
   for (; line < endLine; line++) {
-    // Behind the list item that holds the part.
+    // This line is after the list item that contains the section.
     if (state.sCount[line]! < state.blkIndent && !state.isEmpty(line)) break
     const text = textOf(state, line)
     const mark = /^(?:`{3,}|~{3,})/.exec(text)?.[0] ?? ''
@@ -146,7 +154,7 @@ function readInlineTag(state: StateInline, silent: boolean): boolean {
   return true
 }
 
-/** Makes of `<img src="a.png" alt="A">` what `![A](a.png)` is. */
+/** Treats `<img src="a.png" alt="A">` like `![A](a.png)`. */
 function readImage(state: StateInline, silent: boolean): boolean {
   const { src, md } = state
   let position = state.pos + (matchAt(IMAGE, src, state.pos)?.[0].length ?? 0)

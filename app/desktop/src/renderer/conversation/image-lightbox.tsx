@@ -25,7 +25,7 @@ function GeneratedImageLightbox(props: GeneratedImageLightboxProps) {
   return (
     <Show when={props.image}>
       {(image) => (
-        // A message may lie in a part of the page that cuts off what it holds.
+        // Render outside the message: an element around it may clip its content.
         <Portal>
           <Dialog open onClose={props.onClose} labelledBy={nameId} class="lightbox">
             <div class="lightbox-bar">
@@ -55,7 +55,7 @@ function GeneratedImageLightbox(props: GeneratedImageLightboxProps) {
   )
 }
 
-/** The one image of a list that is open, if any. */
+/** Creates a lightbox for a list of images. It shows one image at a time. */
 export function createLightbox() {
   const [image, open] = createSignal<LightboxImage>()
   return { open, Lightbox: () => <GeneratedImageLightbox image={image()} onClose={() => open()} /> }

@@ -3,7 +3,7 @@ import { createSignal } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { t } from '../text/t.ts'
 
-/** Saves an image elsewhere. The system's own dialog says all there is to say. */
+/** Saves a copy of an image. The system's save dialog gives all feedback that is needed. */
 export function ImageSaveButton(props: { localPath: string; class?: string }) {
   const [saving, setSaving] = createSignal(false)
   async function save(): Promise<void> {

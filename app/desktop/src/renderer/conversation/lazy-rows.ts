@@ -1,8 +1,8 @@
 import { onCleanup } from 'solid-js'
 
-/** Whoever passes over a list of conversations, or begins to type, is not held up. */
+/** Delay before rows are rendered, so that browsing through conversations or starting to type stays fast. */
 const DRAW_AFTER_MS = 400
-/** How far beyond the view rows are filled already, so that nobody sees an empty one. */
+/** Distance beyond the view within which rows are filled, so that users do not see empty ones. */
 const AHEAD_PX = 800
 
 interface LazyRow {
@@ -10,14 +10,16 @@ interface LazyRow {
   element: HTMLElement
   isFilled: () => boolean
   fill: () => void
-  /** Draws what it holds, without a change of its height. */
+  /** Renders the row's content without changing its height. */
   draw: () => void
 }
 export type LazyRows = ReturnType<typeof createLazyRows>
 
-/** The rows of a long list, one below the other in blocks. Each is a box of about the right height until the view comes
- * near it for the first time. What it holds is drawn before that, in idle moments: the window's search and "select all"
- * know only what is there. */
+/**
+ * Rows of a long list, grouped in blocks. Each row has an estimated height until it first comes near the view. Its
+ * content is rendered earlier, while the browser is idle: the window's search and "Select all" only find what has been
+ * rendered.
+ */
 export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElement) {
   const byElement = new WeakMap<Element, LazyRow>()
   const byId = new Map<string, LazyRow>()
@@ -41,8 +43,10 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
     cancelIdleCallback(idle)
   })
   const sized = new WeakMap<HTMLElement, number>()
-  /** The browser passes over a block that nobody has come near to, but finds and selects what is in it. To do so for each
-   * row would cost more than it saves. */
+  /**
+   * Lets the browser skip a block's layout until the block comes near the view. Its text can still be found and
+   * selected. Doing this for each row would cost more than it saves.
+   */
   function leaveOut(block: HTMLElement): void {
     const rows = [...block.children]
     if (sized.get(block) === rows.length || rows.some((row) => byElement.get(row)?.isFilled())) return
@@ -51,14 +55,17 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
     block.style.containIntrinsicBlockSize = `${block.offsetHeight}px`
     block.classList.add('far')
   }
-  /** Before anybody asks where its rows are: the browser would lay out all that they hold. */
+  /**
+   * Puts a block back into the layout. Call this before measuring its rows: in a skipped block, the browser would lay
+   * out their whole content.
+   */
   const takeIn = (block: Element) => block.classList.remove('far')
-  /** The first row that ends below a place. */
+  /** Returns the first row that ends below a scroll position. */
   function rowBelow(top: number): LazyRow | undefined {
     const block = childBelow(list(), top)
     if (!block) return
     takeIn(block)
-    // Places are whole pixels: the last row can seem to end before its block.
+    // Offsets are rounded to whole pixels, so the last row can seem to end before its block.
     return byElement.get(childBelow(block, top - block.offsetTop) ?? block.lastElementChild!)
   }
   function rowAfter({ element }: LazyRow): LazyRow | undefined {
@@ -79,9 +86,9 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
       if (byId.get(row.id) === row) byId.delete(row.id)
     },
     elementOf: (id: string): HTMLElement | undefined => byId.get(id)?.element,
-    /** The first row in view. */
+    /** Returns the first row in view. */
     first: () => rowBelow(scroller().scrollTop),
-    /** Fills the rows in and around the view, and tells whether there were any to fill. */
+    /** Fills the rows in and near the view. Returns true if there were any to fill. */
     fill(): boolean {
       const { scrollTop, clientHeight } = scroller()
       const end = scrollTop + clientHeight + AHEAD_PX
@@ -94,7 +101,7 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
   }
 }
 
-/** Where a row begins in all that is scrolled. Its own place is measured from its block. */
+/** Returns a row's position in the scrolled content. The row's own `offsetTop` is relative to its block. */
 export const topOf = (row: HTMLElement): number => row.parentElement!.offsetTop + row.offsetTop
 
 function childBelow({ children }: Element, top: number): HTMLElement | undefined {

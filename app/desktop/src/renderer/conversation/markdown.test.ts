@@ -147,7 +147,7 @@ test('thousands of marks in a row, as broken encodings give them, hold up nobody
   const text = `${'?'.repeat(200_000)}x`
   const start = performance.now()
   expect(normalizeMarkdownForDisplay(text)).toBe(text)
-  // Once for each mark it would take a minute.
+  // Searching again from each mark would take a minute.
   expect(performance.now() - start).toBeLessThan(5000)
 })
 

@@ -4,9 +4,9 @@ import { taskPath } from '../cloud/tasks.ts'
 import { normalizeMessageDurationMs } from '../lib/time.ts'
 import { formatMessageTime, type TaskTimelineItem, withValues } from './timeline.ts'
 
-/** The conversation of a task as the cloud keeps it. */
+/** API calls for the messages that the cloud stores for a task. */
 
-/** The newest page, or with its cursor the one before it. */
+/** Returns the newest page, or the page before the one that returned `cursor`. */
 export async function listTaskMessages(
   token: string,
   projectId: string,
@@ -20,7 +20,7 @@ export async function listTaskMessages(
   return { ...page, items: page.items.map(mapMessage) }
 }
 
-/** Adds messages and replaces those that the cloud has. Answers them as they are kept there. */
+/** Creates messages in the cloud and replaces those that it has. Returns them as stored there. */
 export async function syncTaskMessages(
   token: string,
   projectId: string,
@@ -50,7 +50,7 @@ export function mapMessage(remote: TaskMessage): TaskTimelineItem {
   })
 }
 
-/** The empty text for anything but a full point in time. */
+/** Returns an empty string unless the value is a full date with time. */
 export function normalizeIso(value: unknown): string {
   const time = typeof value === 'string' && value.includes('T') ? Date.parse(value) : Number.NaN
   return Number.isNaN(time) ? '' : new Date(time).toISOString()

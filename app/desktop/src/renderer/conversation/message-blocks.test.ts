@@ -17,7 +17,7 @@ test('a message stays in its block while others come, go and change places', () 
   expect(second.slice(1, 3).every((block, index) => block === first[index])).toBe(true)
   expect(second[3]!.id).toBe(first[2]!.id)
 
-  // One comes into the middle of a full block, one goes, and the last one is the first.
+  // Insert a message into a full block, remove another one, and move the last one to the front.
   const [last, ...others] = around.toReversed()
   const moved = [last!, ...others.toReversed().filter(({ id }) => id !== '130')]
   moved.splice(45, 0, { id: '5000' })

@@ -1,4 +1,7 @@
-/** With thousands of children in one element the browser needs longer than a frame for each change. */
+/**
+ * Maximum messages in a block. With thousands of children in one element, each change takes the browser longer than a
+ * frame.
+ */
 const BLOCK_SIZE = 50
 
 export interface MessageBlock<Message> {
@@ -6,8 +9,10 @@ export interface MessageBlock<Message> {
   messages: readonly Message[]
 }
 
-/** Divides a list, so that a message stays in its block while others come and go. A block in which nothing has changed
- * is the same record as before. */
+/**
+ * Divides a list into blocks. A message stays in its block while others are added or removed. Unchanged blocks keep
+ * their records.
+ */
 export function divideIntoBlocks<Message extends { id: string }>(
   messages: readonly Message[],
   before: readonly MessageBlock<Message>[],

@@ -7,7 +7,7 @@ import { LineCounts } from '../ui/line-counts.tsx'
 import { markBidi } from '../ui/mark-bidi.tsx'
 import './message-change-summary.css'
 
-/** What a turn changed in the worktree. */
+/** Shows which files a turn changed in the worktree. */
 export function MessageChangeSummary(props: {
   summary: AgentTurnChangeSummary
   onOpenDiff?: (path: string) => void

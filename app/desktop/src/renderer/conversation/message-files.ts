@@ -2,25 +2,30 @@ import { type Accessor, createContext, createEffect, untrack, useContext } from 
 import { FILE_IMAGE, FILE_LINK, filePathOf } from './markdown.ts'
 import { NearView } from './near-view.ts'
 
-/** What can be done with the files that a text names, by the paths that it gives. */
+/** Access to the files that a text names, by the paths in the text. */
 export interface MessageFiles {
-  /** Resolves to a data URL, or to nothing if the file is no image or cannot be read. */
+  /** Resolves to a data URL, or to `undefined` if the file is not an image or cannot be read. */
   readImage: (path: string) => Promise<string | undefined>
   open: (path: string) => void
 }
 
-/** Provides the files for all texts below it. Without one, an image is its description and a file link does nothing. */
+/**
+ * Provides file access to all texts below the provider. Without a provider, an image shows its description and file
+ * links do nothing.
+ */
 export const MessageFilesContext = createContext<Accessor<MessageFiles | undefined>>(() => undefined)
 
-/** Shows the images of a text that are files, and opens the files that it links to. Returns a function that does so in new
- * elements, which are then compared with those on screen. */
+/**
+ * Shows the image files that a text names, and opens its linked files on a click. Returns a function that prepares new
+ * elements in the same way before they are compared with those on screen.
+ */
 export function connectFiles(text: HTMLElement, content: () => string): (part: ParentNode) => void {
   const files = useContext(MessageFilesContext)
   const isNear = useContext(NearView)
-  /** Data URLs by address; empty while an image is read, and if it cannot be shown. */
+  /** Data URLs by address. Empty while an image is being read, and if it cannot be shown. */
   const images = new Map<string, string>()
 
-  /** Completes what is new in the text: file links that work, and images that have been read. */
+  /** Adds links to files, and the images that have been read, to new elements. */
   function complete(part: ParentNode): void {
     for (const placeholder of part.querySelectorAll<HTMLElement>(`.${FILE_IMAGE}`)) {
       const { file = '' } = placeholder.dataset
@@ -36,7 +41,8 @@ export function connectFiles(text: HTMLElement, content: () => string): (part: P
       if (source && !placeholder.querySelector('img'))
         placeholder.replaceChildren(Object.assign(new Image(), { src: source, alt: placeholder.textContent }))
     }
-    // The sanitiser takes "app.ts:12" for an unknown protocol. Without an address, no key reaches a link.
+    // The sanitiser removes addresses such as "app.ts:12", because it takes "app.ts" for an unknown protocol. Without
+    // an `href`, a link cannot be reached by keyboard.
     for (const link of part.querySelectorAll<HTMLAnchorElement>(`.${FILE_LINK}`)) link.href = './'
   }
 
@@ -44,7 +50,7 @@ export function connectFiles(text: HTMLElement, content: () => string): (part: P
     images.set(file, '')
     const source = await readImage(filePathOf(file))
     if (!source) return
-    // Until the image is decoded it has no size, and the text below would jump.
+    // An image has no size until it is decoded. Adding it earlier would make the text below jump.
     const hasDecoded = await Object.assign(new Image(), { src: source })
       .decode()
       .then(

@@ -6,15 +6,15 @@ import { MessageTime } from './message-time.tsx'
 
 interface MessageHeadProps {
   author: string
-  /** A time of day for display. */
+  /** Time of day, formatted for display. */
   createdAt: string
   createdAtIso?: string
   body: string
-  /** What became of the message. */
+  /** Status of the message, such as "Not sent". */
   mark?: string
 }
 
-/** Who wrote a message and when, with a button that copies it. */
+/** Shows who wrote a message and when, with a button that copies the message. */
 export const MessageHead = (props: MessageHeadProps) => (
   <header class="message-head">
     <span class="cut" title={escapeBidi(props.author)}>

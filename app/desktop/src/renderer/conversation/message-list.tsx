@@ -28,34 +28,40 @@ interface ListedMessage {
 }
 
 interface MessageListProps<Message extends ListedMessage> {
-  /** Each conversation is shown again where its reader left it. Empty for none. */
+  /**
+   * The scroll position is stored for each conversation and restored when it is shown again. Empty if there is none.
+   */
   conversationId: string
-  /** The oldest first. */
+  /** Oldest first. */
   messages: readonly Message[]
   loadingOlder: boolean
   hasOlder: boolean
   loadingOlderText: string
   onLoadOlder: () => void
-  /** A message keeps its elements while it changes. */
+  /** Renders a message. It keeps its elements while it changes. */
   children: (message: Accessor<Message>) => JSX.Element
-  /** Below the last message. */
+  /** Shown below the last message. */
   end?: JSX.Element
-  /** Over the foot of the view, which is left free for it: it comes and goes, and moves nothing. */
+  /**
+   * Shown over the bottom of the list, which has space reserved for it: nothing moves when it appears or disappears.
+   */
   foot?: JSX.Element
   ref?: (list: MessageListControls) => void
 }
 
 export interface MessageListControls {
   scrollToEnd: () => void
-  /** The conversation is shown at its end the next time. */
+  /** Deletes the stored scroll position. The conversation opens at its end the next time. */
   forgetPlace: (conversationId: string) => void
 }
 
-/** As near to the top as this, earlier messages are asked for. */
+/** Older messages are loaded when the list is scrolled this near to its top. */
 const TOP_PX = 32
 
-/** The messages of a conversation. It stays where the reader is, follows the end when the reader is there, and draws
- * only what the reader comes near to. */
+/**
+ * Shows the messages of a conversation. Keeps the scroll position, follows new messages while the reader is at the end,
+ * and fills only the rows near the view.
+ */
 export function MessageList<Message extends ListedMessage>(props: MessageListProps<Message>) {
   let scroller!: HTMLElement
   let column!: HTMLDivElement
@@ -84,13 +90,14 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
   let askedFor: readonly string[] | undefined
   function settle(): void {
     position.restore()
-    // Nobody can scroll to the top of what fits into the view. Asked once for each list: a load may fail.
+    // A list that fits into the view cannot be scrolled to its top, so load older messages now. Try once for each list,
+    // because loading may fail.
     if (scroller.scrollHeight > scroller.clientHeight || askedFor === ids()) return
     if (props.hasOlder && !props.loadingOlder) askedFor = ids()
     askForOlder()
   }
 
-  // Inside the effect no row that it fills would be drawn yet.
+  // Deferred, because rows that are filled inside the effect would not be rendered yet.
   createEffect(
     on([() => props.conversationId, ids, () => props.hasOlder, () => props.loadingOlder], () =>
       queueMicrotask(settle),
@@ -99,8 +106,8 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
   createEffect(on(() => props.messages, position.follow, { defer: true }))
   refreshWhileVisible(noticeToday)
   onMount(() => {
-    // Images arrive, details open, the window changes.
     rovingFocus(scroller)
+    // Positions change when images load, details are opened or the window is resized.
     const sizes = new ResizeObserver(position.adjust)
     sizes.observe(scroller)
     sizes.observe(column)
@@ -175,7 +182,7 @@ interface MessageRowProps<Message> {
 function MessageRow<Message extends ListedMessage>(props: MessageRowProps<Message>) {
   const [isDrawn, setDrawn] = createSignal(false)
   const [isFilled, setFilled] = createSignal(false)
-  // A message that has just gone is asked for once more before its row goes.
+  // A removed message is read once more before its row is removed.
   const message = createMemo((last: Message) => props.message() ?? last, props.message()!)
   const element = (
     <div
@@ -200,7 +207,7 @@ function MessageRow<Message extends ListedMessage>(props: MessageRowProps<Messag
   return element
 }
 
-/** Good enough for the scroll bar. */
+/** Estimates the height of a message, well enough for the scroll bar. */
 function likelyHeight(body: string): number {
   const lines = body.split('\n').reduce((sum, line) => sum + 1 + line.length / 100, 0)
   return Math.round(50 + lines * 18)

@@ -3,10 +3,12 @@ import { formatDateTime } from '../lib/time.ts'
 import { currentLanguage } from '../text/t.ts'
 
 const [today, setToday] = createSignal(new Date().toDateString())
-/** A window can stay open over midnight. */
+/** Updates the current day, because a window can stay open past midnight. */
 export const noticeToday = (): void => void setToday(new Date().toDateString())
 
-/** Making one takes longer than a thousand uses, and every message of a conversation asks. */
+/**
+ * Date formats, created once: creating one takes longer than using it a thousand times, and every message needs one.
+ */
 const days = createRoot(() =>
   createMemo(() => {
     const day = { month: 'short', day: 'numeric' } as const
@@ -18,12 +20,12 @@ const days = createRoot(() =>
 )
 
 interface MessageTimeProps {
-  /** A time of day for display. */
+  /** Time of day, formatted for display. */
   createdAt: string
   createdAtIso?: string
 }
 
-/** The time of day, with its day unless that is today. */
+/** Shows the time of day, with the date unless it is today. */
 export function MessageTime(props: MessageTimeProps) {
   const day = () => {
     const date = new Date(props.createdAtIso ?? Number.NaN)

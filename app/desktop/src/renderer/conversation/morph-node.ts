@@ -1,5 +1,7 @@
-/** Makes a node in the page equal to another, touching only what differs. A text that goes on is continued, so
- * that a selection in it and the place to which it is scrolled stay. */
+/**
+ * Makes a DOM node equal to another one, changing only what differs. Text that grew is extended in place, which keeps
+ * selections and scroll positions.
+ */
 export function morphNode(shown: ChildNode, next: ChildNode): void {
   if (shown.isEqualNode(next)) return
   if (shown instanceof Text && next instanceof Text) continueText(shown, next.data)

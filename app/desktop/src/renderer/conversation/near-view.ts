@@ -1,4 +1,4 @@
 import { type Accessor, createContext } from 'solid-js'
 
-/** Whether the reader of a list has come near to this row. What takes much memory waits for it. */
+/** True once the row has come near the view. Content that needs much memory is loaded only then. */
 export const NearView = createContext<Accessor<boolean>>(() => true)

@@ -2,31 +2,33 @@ import type { AuthUser } from '@quillmere/domain/cloud-records'
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
 import { formatMessageTime, isTaskChatMessage, type TaskChatItem, type TaskTimelineItem } from './timeline.ts'
 
-/** The messages of a prompt are named after it: what is told of it twice is there once. */
+/**
+ * IDs of a prompt's messages. They are derived from the prompt's ID, so that repeated events do not create duplicates.
+ */
 export const promptMessageIdOf = (promptId: string): string => `message-user-${promptId}`
 export const answerIdOf = (promptId: string): string => `message-agent-${promptId}`
 export const reasonIdOf = (promptId: string): string => `message-agent-ended-${promptId}`
 
 const STOPPED = 'Current request stopped.'
-/** `client`: the agent program, as its users call it. */
+/** `client`: name of the agent program, as shown to users. */
 export const stopped = (client: string): string =>
   `${STOPPED} The ${client} session remains connected for the next instruction.`
 
 export const stoppedBySignOut = `${STOPPED} You signed out.`
 
-/** Whether it tells why a prompt has failed. */
+/** True if the message says why a prompt failed. */
 export const saysFailure = ({ id, body }: Pick<TaskChatItem, 'id' | 'body'>): boolean =>
   id.startsWith(reasonIdOf('')) && !body.startsWith(STOPPED)
 
-/** Whether the last prompt was stopped or has failed. */
+/** True if the last prompt was stopped or failed. */
 export const endedEarly = (messages: readonly TaskTimelineItem[]): boolean =>
   Boolean(messages.findLast(isTaskChatMessage)?.id.startsWith(reasonIdOf('')))
 
-/** Makes the messages that begin on this page. */
+/** Creates the messages that this client adds: prompts, answers and notes. */
 export function createNewMessages() {
   let last = 0
 
-  /** No two messages get the same moment, which gives them their order. */
+  /** Each message gets its own timestamp, because messages are ordered by time. */
   function message(id: string, fields: Pick<TaskChatItem, 'role' | 'author' | 'body'>): TaskChatItem {
     last = Math.max(Date.now(), last + 1)
     const createdAtIso = new Date(last).toISOString()
@@ -46,7 +48,7 @@ export function createNewMessages() {
     }),
     answer: (promptId: string) =>
       message(answerIdOf(promptId), { role: 'assistant', author: 'Quillmere Agent', body: '' }),
-    /** Why a prompt has no answer, or only the beginning of one. */
+    /** Says why a prompt has no answer, or only the beginning of one. */
     reason: (promptId: string, body: string) => system(reasonIdOf(promptId), body),
     note: (body: string) => system(`message-system-${crypto.randomUUID()}`, body),
   }

@@ -36,7 +36,7 @@ test('pieces of an answer are handed on once they pause, or when asked for', () 
   stream.flush('b')
   vi.advanceTimersByTime(100)
   expect(got).toEqual(['b 0: other', 'a 7: one two'])
-  // A piece between these two is missing.
+  // The piece between these two is missing.
   stream.scheduleDelta('a', 'three', 14)
   stream.scheduleDelta('a', 'five', 25)
   expect(got.at(-1)).toBe('a 14: three')

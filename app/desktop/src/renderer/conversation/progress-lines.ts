@@ -2,7 +2,7 @@ import type { AgentProgressLevel } from '@quillmere/domain/agent-turn'
 import { onCleanup, untrack } from 'solid-js'
 import { createTaskMap } from '../lib/task-map.ts'
 
-/** What a turn has told last. Times are epoch milliseconds. */
+/** Latest progress of a turn. Times are epoch milliseconds. */
 export interface CodexProgressState {
   status: 'starting' | 'working' | 'success' | 'error'
   text: string
@@ -12,12 +12,12 @@ export interface CodexProgressState {
 }
 
 interface Options {
-  /** How long a finished record stays unless the caller says otherwise. */
+  /** How long a finished record stays visible by default. */
   hideDelayMs: number
   isTaskRunning: (taskId: string) => boolean
 }
 
-/** Keeps the newest progress line of each running task turn. */
+/** Stores the latest progress line of each running task turn. */
 export function createCodexProgressController({ hideDelayMs, isTaskRunning }: Options) {
   const records = createTaskMap<CodexProgressState>()
   const hideTimers = new Map<string, ReturnType<typeof setTimeout>>()
@@ -28,7 +28,7 @@ export function createCodexProgressController({ hideDelayMs, isTaskRunning }: Op
     records.set(taskId, { status: 'starting', text, startedAt: now, updatedAt: now })
   }
 
-  /** An error that is not `terminal` may be got over, and counts only while the turn runs. */
+  /** The agent may recover from an error that is not `terminal`, so it counts only while the turn runs. */
   function update(
     taskId: string,
     level: AgentProgressLevel,
@@ -39,7 +39,7 @@ export function createCodexProgressController({ hideDelayMs, isTaskRunning }: Op
     const held = untrack(() => records.get(taskId))
     const isRunning = untrack(() => isTaskRunning(taskId))
     if (!taskId || !text.trim() || (level === 'error' && !terminal && !isRunning)) return
-    // A line that comes after the end of its turn must not keep the record on the screen.
+    // A line that arrives after its turn has ended must not keep the record on screen.
     if (isRunning) stopHiding(taskId)
     else if (!hideTimers.has(taskId)) scheduleClear(taskId)
     const now = Date.now()

@@ -3,7 +3,10 @@ import { formatMessageTime } from './timeline.ts'
 
 type Timed = LocalMetadata & { id: string; createdAt: string; createdAtIso?: string }
 
-/** Puts messages behind all others. Clocks differ between machines, and the times decide about the order. */
+/**
+ * Moves messages to the end of the list. Their times are adjusted if needed, because messages are ordered by time and
+ * clocks differ between machines.
+ */
 export function putLast<Message extends Timed>(
   here: readonly Message[],
   last: readonly Message[],

@@ -1,17 +1,20 @@
-/** From this length on, prose without a break is hard to read in one piece. */
+/** Minimum length of a text to split. Longer prose without a line break is hard to read. */
 const MIN_LENGTH = 220
 const MIN_SENTENCES = 3
 const SENTENCES_PER_PARAGRAPH = 2
 const FULL_PARAGRAPH_LENGTH = 120
 
-/** Lists, code, traces and addresses are no prose: every character of theirs counts. */
+/** Matches lists, code, stack traces and URLs. They are not prose, and every character in them counts. */
 const STRUCTURE = /[\n`]|:\/\/|^(?:#{1,6}|[-*+]|\d+\.|>)\s|^\|/
 const SENTENCE_END = /[。！？!?]/
-/** No ASCII full stop: it also stands in numbers and file names. Other ASCII marks end a sentence only before a blank,
- * which belongs to it. They are tried from the first one alone: broken encodings give thousands in a row. */
+/**
+ * A sentence. An ASCII full stop does not end one, because it also occurs in numbers and file names. Other ASCII marks
+ * end a sentence only before a space, which belongs to the sentence. Only the first mark in a row is tried: broken
+ * encodings produce thousands in a row.
+ */
 const SENTENCE = /.+?(?:[。！？][。！？!?]*[”’"）】〕》」』]?|(?<![!?])[!?]+[”’"）】〕》」』]?(?=\s)|$)\s*/g
 
-/** A text as it is shown: long ones that go on without a break get paragraphs of a few sentences. */
+/** Formats a text for display. Long text without line breaks is split into paragraphs of a few sentences. */
 export function normalizeMarkdownForDisplay(content: string): string {
   const text = content.trim()
   if (!shouldAutoParagraph(text)) return text
@@ -22,10 +25,10 @@ export function normalizeMarkdownForDisplay(content: string): string {
 const shouldAutoParagraph = (text: string): boolean =>
   text.length >= MIN_LENGTH && !STRUCTURE.test(text) && SENTENCE_END.test(text)
 
-/** Together they are the text. */
+/** Splits a text into sentences. Joined, they are the text again. */
 const splitReadableSentences = (text: string): string[] => text.match(SENTENCE) ?? [text]
 
-/** Cut in two they would show their asterisks. */
+/** True if bold text is still open at the end. Splitting there would show its asterisks. */
 const isInBoldWords = (text: string) => text.split('**').length % 2 === 0
 
 function paragraphsOf(sentences: string[]): string[] {

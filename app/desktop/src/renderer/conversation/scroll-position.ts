@@ -2,22 +2,24 @@ import { createEffect, createSignal, on } from 'solid-js'
 import { createUpwardMove } from '../ui/upward-move.ts'
 import { type LazyRows, topOf } from './lazy-rows.ts'
 
-/** As near to the end as this counts as being there. */
+/** Maximum distance from the end, in pixels, that still counts as the end. */
 const END_PX = 48
 
-/** Where somebody reads a conversation: at its end, following what comes, or at a message. */
+/** Where the user reads a conversation: at its end, where new messages are followed, or at a certain message. */
 interface ScrollPosition {
   atEnd: boolean
   messageId: string
-  /** How far below the upper edge of the view that message begins. */
+  /** Distance of the message's top from the top of the view, in pixels. */
   offset: number
 }
 
-/** By conversation, also while another screen is shown. */
+/** By conversation ID. Kept while another screen is shown. */
 const positions = new Map<string, ScrollPosition>()
 
-/** Keeps the reader of a list where they are while it changes, and brings them back to that place when the same
- * conversation is shown again. */
+/**
+ * Keeps the scroll position of a list while its content changes, and restores it when the same conversation is shown
+ * again.
+ */
 export function createScrollPosition(
   scroller: () => HTMLElement,
   rows: LazyRows,
@@ -31,10 +33,10 @@ export function createScrollPosition(
   }
   const isNearEnd = () => toEnd() <= END_PX
 
-  // Who has moved up by a line, with nothing new below, wants to stay there.
+  // Follow the end again only if content was added below: a user who scrolled up by a line wants to stay there.
   const upwardMove = createUpwardMove(() => scroller().scrollHeight > shownHeight && follow())
   let shownHeight = 0
-  // Another conversation is shown at its own place at once.
+  // End an upward scroll when another conversation opens, so that it is shown at its own position at once.
   createEffect(on(conversationId, upwardMove.end, { defer: true }))
 
   let lastTop = 0
@@ -42,10 +44,10 @@ export function createScrollPosition(
     const { scrollTop } = scroller()
     const row = rows.first()
     if (!row) return
-    // Content that has become shorter also moves the view up, but leaves it at the end.
+    // Shrinking content also moves the view up, but keeps it at the end.
     if (scrollTop < lastTop && toEnd() >= 1) upwardMove.goOn()
     positions.set(conversationId(), {
-      // Content that has just grown takes the end away; only who scrolls up leaves it.
+      // Growing content moves the end away from the view. Only a user who scrolls up leaves the end.
       atEnd: isNearEnd() || (position().atEnd && scrollTop >= lastTop),
       messageId: row.id,
       offset: topOf(row.element) - scrollTop,
@@ -55,7 +57,7 @@ export function createScrollPosition(
   }
 
   function scrollTo(top: number): void {
-    // Also a scroll that leads nowhere would end the one that the reader's wheel has begun.
+    // Setting `scrollTop` stops the user's wheel scroll, even if the value stays the same.
     if (scroller().scrollTop !== top) scroller().scrollTop = top
     lastTop = scroller().scrollTop
     shownHeight = scroller().scrollHeight
@@ -67,8 +69,10 @@ export function createScrollPosition(
       scrollTo(scroller().scrollHeight - scroller().clientHeight)
   }
 
-  /** After messages came or went. Rows turn out higher or lower than thought when they are filled, which moves the
-   * others. */
+  /**
+   * Restores the position after messages were added or removed. Filled rows are higher or lower than estimated and move
+   * the others, so this repeats until no row is left to fill.
+   */
   function restore(): void {
     do {
       const { atEnd, messageId, offset } = position()
@@ -78,10 +82,10 @@ export function createScrollPosition(
     } while (rows.fill())
   }
 
-  /** After something has become higher or lower. Above the view the browser itself makes up for it. */
+  /** Called after content has changed its height. Above the view, the browser itself corrects the position. */
   const adjust = (): void => (position().atEnd ? follow() : read())
 
-  /** The reader opens something and looks at it now, not at what comes below. */
+  /** Stops following the end, because the user opens something to read it now, not what arrives below. */
   function stay(): void {
     read()
     positions.set(conversationId(), { ...position(), atEnd: false })

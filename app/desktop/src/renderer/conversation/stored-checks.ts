@@ -19,7 +19,7 @@ import { gitFileStatuses } from '@quillmere/domain/workspace-records'
 import { type TaskAgentSession, taskAgentStatuses } from './agent-session.ts'
 import type { TaskTimelineItem } from './timeline.ts'
 
-/** What of the stored conversations can be used. Fields that are not named here are kept as they are. */
+/** Checks for stored conversations. Fields that are not listed here are kept as they are. */
 
 const item = { id: text, author: text, body: text, createdAt: text, createdAtIso: optional(text) }
 
@@ -65,11 +65,13 @@ const kinds: Record<MessageKind, Check> = {
   }),
 }
 
-/** What this version knows how to show. */
+/** True if this version can show the item. */
 export const isTaskTimelineItem = (value: unknown): value is TaskTimelineItem =>
   isRecord(value) && Boolean(kinds[(value.kind ?? 'chat') as MessageKind]?.(value))
 
-/** What has its place in a conversation, also when only another version knows the kind or a word in it. */
+/**
+ * True if the item can be placed in a conversation, even if only another version knows its kind or one of its values.
+ */
 export const isStoredItem = record(item) as (value: unknown) => value is TaskTimelineItem
 
 export const isTaskAgentSession = record({

@@ -3,13 +3,15 @@ import { type Accessor, createEffect, createMemo, createSignal, on, useContext }
 import { getBridge } from '../lib/bridge.ts'
 import { NearView } from './near-view.ts'
 
-/** The pixels of an image that the main process keeps, as a data URL. Nothing until it has been read; empty when it is
- * not on this machine. */
+/**
+ * Loads an image that the main process stores. Returns its data URL, `undefined` until it has been read, or an empty
+ * string if it is not on this machine.
+ */
 export function createStoredImage(localPath: () => string): Accessor<string | undefined> {
   const [source, setSource] = createSignal<string>()
   const isNear = useContext(NearView)
   const reads = createStaleGuard()
-  // A newer copy of the same attachment is no reason to read it again.
+  // Memoized, so that a newer copy of the same attachment does not read the image again.
   const path = createMemo(() => (isNear() ? localPath() : undefined))
   createEffect(
     on(path, async (path) => {
@@ -23,7 +25,7 @@ export function createStoredImage(localPath: () => string): Accessor<string | un
   return source
 }
 
-/** The system's own menu for an image, in place of the page's. */
+/** Shows the system's context menu for an image instead of the page's. */
 export function showImageMenu(event: MouseEvent, localPath: string): void {
   event.preventDefault()
   if (localPath) void getBridge()?.attachments?.showImageMenu(localPath)

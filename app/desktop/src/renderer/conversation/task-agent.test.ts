@@ -17,7 +17,7 @@ const pages: (() => void)[] = []
 afterEach(async () => {
   vi.useRealTimers()
   for (const dispose of pages.splice(0)) dispose()
-  // Closed pages still write what they have, and not into the files of the next test.
+  // Disposed pages still save their state. Wait, so that they do not write into the files of the next test.
   await new Promise((done) => setTimeout(done))
 })
 
@@ -26,7 +26,7 @@ const sessionOf = (id: string): AuthSession => ({
   user: { id, email: `${id}@example.com`, displayName: '' },
 })
 
-/** The store of a page that has just been loaded. */
+/** Creates the store of a newly loaded page. */
 function openPage(user = 'ann') {
   return createRoot((dispose) => {
     const store = createTaskAgentController(() => sessionOf(user))
@@ -148,7 +148,7 @@ test('the cloud takes what waits, and its copies never touch that', async () => 
   fromCloud(store, [{ ...mine!, body: 'Older' }, message('theirs', 1)])
   expect(bodies(store.messagesForTask('task'))).toEqual(['theirs', running!.body, 'Mine'])
   store.confirmSent('task', [running!, mine!], [running!, mine!].map(withoutLocalMetadata))
-  // The end of the operation is still to come.
+  // The running operation stays unsent until it ends.
   expect(store.messagesForRemote('task')).toEqual([running])
   fromCloud(store, [{ ...withoutLocalMetadata(mine!), body: 'Corrected elsewhere' }])
   expect(store.messagesForTask('task').at(-1)?.body).toBe('Corrected elsewhere')
@@ -279,7 +279,7 @@ test('a session is kept while something of it is still to come', async () => {
   expect(store.sessionForTask('task')).toEqual(old)
   void begin('Fix it')
   expect(store.sessionForTask('task')?.status).toBe('working')
-  // Each turn writes this file.
+  // Each turn writes this file, so it must not keep idle sessions.
   const stored = () => Object.keys(JSON.parse(files.get(sessions)!).sessions)
   await store.save()
   expect(stored()).toEqual(['task', 'newer'])

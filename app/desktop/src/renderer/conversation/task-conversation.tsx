@@ -4,14 +4,14 @@ import { TaskTimelineEntry } from './task-message.tsx'
 import type { TaskTimelineItem } from './timeline.ts'
 
 interface TaskConversationProps {
-  /** Empty for none. */
+  /** Empty if no task is shown. */
   taskId: string
-  /** The oldest first. */
+  /** Oldest first. */
   messages: readonly TaskTimelineItem[]
   loadingOlderMessages: boolean
   hasOlderMessages: boolean
   onLoadOlderMessages: () => void
-  /** After the last message. */
+  /** Shown below the last message. */
   setupProgress?: JSX.Element
   turnProgress?: JSX.Element
   onOpenDiff?: (path: string) => void

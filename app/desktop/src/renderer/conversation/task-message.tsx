@@ -17,7 +17,7 @@ import './message.css'
 
 interface EntryProps<Item> {
   item: Item
-  /** Shows how a file has changed. */
+  /** Opens the diff of a file. */
   onOpenDiff?: (path: string) => void
 }
 
@@ -27,7 +27,7 @@ const cards: Record<MessageKind, Component<EntryProps<never>>> = {
   notice: TaskNotice,
 }
 
-/** What this version does not know still has its text. */
+/** Shows an item of the conversation. An item that this version does not know is shown as plain text. */
 export function TaskTimelineEntry(props: EntryProps<TaskTimelineItem>) {
   const card = createMemo(() =>
     isTaskTimelineItem(props.item) ? cards[props.item.kind ?? 'chat'] : PlainText,

@@ -43,7 +43,7 @@ const statusIcons = {
   cancelled: Ban,
 }
 
-/** One Git operation of the user: how it stands, what it touched, and its steps. */
+/** Shows a Git operation that the user started: its status, the affected branches and files, and its steps. */
 export function TaskOperationCard(props: { item: TaskOperationItem }) {
   const operation = () => props.item.payload
   const job = () => gitJobOfCard(operation().operationId)
@@ -127,13 +127,15 @@ function OperationFacts(props: { operation: TaskOperation }) {
   )
 }
 
-/** The last step says how it ended. */
+/** Scrolls to the last step, which says how the operation ended. */
 const showEnd = (list: HTMLElement) => onMount(() => list.scrollTo({ top: list.scrollHeight }))
 
 function OperationSteps(props: { operation: TaskOperation }) {
   const [expanded, setExpanded] = createSignal(false)
   const steps = () => props.operation.steps
-  /** The last one tells the failure, which stands above already. It may say more, such as all that a hook has printed. */
+  /**
+   * True if the last step of a failed operation says more than the error above it, such as the whole output of a hook.
+   */
   const sayMore = () => {
     const { status, error = '' } = props.operation
     const last = steps()

@@ -4,16 +4,16 @@ import { type TaskOperation, taskOperationStatuses } from '@quillmere/domain/tas
 import type { AgentTurnChangeSummary } from '@quillmere/domain/workspace-records'
 import type { LocalMetadata } from './local-metadata.ts'
 
-/** What the conversation of a task is made of. */
+/** Items of a task's conversation. */
 
 interface TimelineItem extends LocalMetadata {
   /** Unique within the task. */
   id: string
   author: string
   body: string
-  /** A time of day for display. */
+  /** Time of day, formatted for display. */
   createdAt: string
-  /** Orders the items. Only items of older versions lack it. */
+  /** Determines the order of the items. Missing only in items of older versions. */
   createdAtIso?: string
 }
 
@@ -21,7 +21,7 @@ export interface TaskChatItem extends TimelineItem {
   kind?: 'chat'
   role: MessageRole
   attachments?: ImageAttachment[]
-  /** How long the agent took for an answer. */
+  /** How long the agent took for the answer. */
   durationMs?: number
   /** What the turn changed in the worktree; only answers have one. */
   changeSummary?: AgentTurnChangeSummary
@@ -33,7 +33,7 @@ export interface TaskOperationItem extends TimelineItem {
   payload: TaskOperation
 }
 
-/** Only the cloud makes notices. */
+/** Created only by the cloud. */
 export interface TaskNoticeItem extends TimelineItem {
   kind: 'notice'
   role: 'system'
@@ -48,10 +48,10 @@ export const isTaskOperationMessage = (item: TaskTimelineItem): item is TaskOper
   item.kind === 'operation' && Boolean(item.payload)
 export const isTaskNoticeMessage = (item: TaskTimelineItem): item is TaskNoticeItem => item.kind === 'notice'
 
-/** Every state of one operation has the same id, so each replaces the one before. */
+/** Returns the same ID for every state of an operation, so that each state replaces the previous one. */
 export const taskOperationMessageId = (operationId: string): string => `message-operation-${operationId}`
 
-/** An operation as plain text, for readers that know no cards. */
+/** Formats an operation as plain text, for clients that do not show cards. */
 export function formatTaskOperationFallbackBody(operation: TaskOperation): string {
   const { title, status, summary, filesChanged } = operation
   const named = (name: string, value?: string) => value && `${name}: ${value}`
@@ -69,11 +69,10 @@ export function formatTaskOperationFallbackBody(operation: TaskOperation): strin
   return lines.filter(Boolean).join('\n')
 }
 
-/** The time of day in the system's own format. */
+/** Formats a time of day as the system does. */
 export const formatMessageTime = (iso: string): string =>
   new Date(iso).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })
 
-/** Without the fields that have no value. Such a field would take the value away from an item that it is merged
- * into. */
+/** Removes fields whose value is `undefined`. When merged, they would overwrite existing values. */
 export const withValues = <T extends object>(record: T): T =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T

@@ -6,7 +6,7 @@ import {
 } from '@quillmere/domain/agent-turn'
 import { isAgentTurnActive } from './turn-runtime.ts'
 
-/** What a turn's state means to somebody who looks at it. */
+/** Status of a turn, as shown to the user. */
 
 export type AgentTurnDisplayMode =
   | 'completed'
@@ -30,7 +30,7 @@ export interface AgentTurnProgressViewModel {
   failedCollaboratorCount: number
   root: AgentRun
   collaborators: AgentRun[]
-  /** The oldest first. */
+  /** Oldest first. */
   activities: AgentActivity[]
 }
 

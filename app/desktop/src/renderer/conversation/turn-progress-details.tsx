@@ -18,18 +18,18 @@ import {
 interface TurnProgressDetailsProps {
   state: AgentTurnRuntimeState
   turn: AgentTurnProgressViewModel
-  /** What every running time is measured to. */
+  /** Current time, from which running times are calculated. */
   now: number
 }
 
-/** Who is as near to the end of the log sees what comes. */
+/** New entries are followed while the log is scrolled this near to its end. */
 const END_PX = 20
 
-/** The log of a turn, and its agents when there are several. */
+/** Shows the log of a turn, and its agents if there are several. */
 export function TurnProgressDetails(props: TurnProgressDetailsProps) {
   let log!: HTMLDivElement
   let atEnd = true
-  // Only the newest are kept: their number stays the same while new ones come.
+  // Depends on the last ID, not on the count: the log keeps only the newest entries, so their count can stay the same.
   createEffect(
     on(
       () => props.turn.activities.at(-1)?.id,

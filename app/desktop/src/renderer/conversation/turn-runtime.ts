@@ -3,7 +3,7 @@ import { onCleanup, untrack } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { createTaskMap } from '../lib/task-map.ts'
 
-/** Also the phase in which only the page knows of the turn. */
+/** Includes `sending_message`, the phase in which only the page knows of the turn. */
 type ActiveTurnPhase =
   | 'sending_message'
   | Extract<
@@ -29,7 +29,7 @@ const agentTurnScopeKey = ({ kind, entityId }: AgentTurnScope): string => `${kin
 
 const TERMINAL_STATE_HIDE_DELAY_MS = 1800
 
-/** The newest state of every turn that the main process tells about, and for a moment that of a finished one. */
+/** Stores the latest state of each turn that the main process reports. A finished turn is removed after a moment. */
 export function createAgentTurnRuntimeController() {
   const states = createTaskMap<AgentTurnRuntimeState>()
   const clearTimers = new Map<string, ReturnType<typeof setTimeout>>()
@@ -65,7 +65,6 @@ export function createAgentTurnRuntimeController() {
   })
 
   return {
-    /** By scope key. */
     stateFor,
     stateForScope,
     applyEvent,

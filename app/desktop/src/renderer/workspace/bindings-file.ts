@@ -15,7 +15,7 @@ export type TaskWorkspaceBindings = TaskRecords<TaskWorkspaceBinding>
 export const taskWorkspaceBindingsCacheKey = (userId: string): string =>
   userLocalKey(userId, 'task-workspace-bindings.json')
 
-/** Nothing when it is no such file. */
+/** Returns `undefined` if the content is not that of a bindings file. */
 export const parseTaskWorkspaceBindings = (stored: unknown): TaskWorkspaceBindings | undefined =>
   isRecord(stored) ? parseTaskRecords(stored, normalizeTaskWorkspaceBinding) : undefined
 
@@ -45,7 +45,7 @@ const isBinding = record({
   updatedAt: text,
 }) as (value: unknown) => value is TaskWorkspaceBinding
 
-/** Fields of newer versions are kept. */
+/** Checks a stored binding and adds missing values. Fields of newer versions are kept. */
 export function normalizeTaskWorkspaceBinding(value: unknown): TaskWorkspaceBinding | undefined {
   if (!isBinding(value)) return
   const location = normalizeStoredLocation(value.location)
@@ -53,7 +53,7 @@ export function normalizeTaskWorkspaceBinding(value: unknown): TaskWorkspaceBind
   const { selection, ...binding } = value
   return {
     ...binding,
-    // Bindings of the first versions have the path under its older name alone.
+    // Bindings of the first versions have the path only in the older field `repoPath`.
     worktreePath: binding.worktreePath ?? binding.repoPath,
     location,
     permissionMode: binding.permissionMode ?? DEFAULT_AGENT_PERMISSION_MODE,
@@ -62,7 +62,10 @@ export function normalizeTaskWorkspaceBinding(value: unknown): TaskWorkspaceBind
   }
 }
 
-/** A selection in an older form gives way to the one that the model's name and effort stand for. */
+/**
+ * Returns the stored selection. A selection in an older format is replaced by the one that matches the model's name and
+ * thinking level.
+ */
 function storedSelection({ model, thinkingLevel }: TaskWorkspaceBinding, selection: unknown) {
   const stored = normalizeAgentSelectionV2(selection)
   if (stored) return stored
@@ -70,7 +73,7 @@ function storedSelection({ model, thinkingLevel }: TaskWorkspaceBinding, selecti
   return derived.ok ? derived.selection : undefined
 }
 
-/** Stricter than the main process, which completes what a new workspace leaves open. */
+/** Stricter than the main process, which adds what a new workspace leaves out. */
 function normalizeStoredLocation(value: unknown): WorkspaceLocation | undefined {
   if (value === undefined) return { kind: 'local' }
   if (!isRecord(value)) return

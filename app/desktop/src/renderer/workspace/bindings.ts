@@ -12,11 +12,11 @@ import {
 } from './bindings-file.ts'
 
 interface TaskWorkspaceBindingsController {
-  /** Of the signed-in user, by task id. */
+  /** Bindings of the signed-in user, by task ID. */
   bindings: Accessor<TaskWorkspaceBindings>
-  /** Reads the user's file the first time. */
+  /** Loads the user's file, unless it is loaded already. */
   loadForCurrentUser(): Promise<void>
-  /** With the model that its agent has today. */
+  /** Returns a task's binding, with a model that its agent still offers. */
   bindingForTask(taskId: string): TaskWorkspaceBinding | undefined
   setBinding(binding: TaskWorkspaceBinding): void
   removeBinding(taskId: string): void
@@ -25,7 +25,7 @@ interface TaskWorkspaceBindingsController {
 
 const none: TaskWorkspaceBindings = Object.freeze({})
 
-/** Which worktree, branch and agent each task uses on this machine. The cloud never learns of it. */
+/** Stores which worktree, branch and agent each task uses on this machine. This data is never sent to the cloud. */
 export function createTaskWorkspaceBindingsController(
   userId: string,
   models: () => KnownModels,
@@ -40,7 +40,7 @@ export function createTaskWorkspaceBindingsController(
     try {
       await file.load()
     } catch (error) {
-      // Nothing is written before a later change has read the file after all.
+      // The file is not overwritten: a later change reads it first.
       log('error', 'task_bindings_load_failed', { userId, message: messageOf(error) })
     }
   }
@@ -63,7 +63,7 @@ export function createTaskWorkspaceBindingsController(
       const binding = knownOfTask(file.value(), taskId)
       const model = binding && migratedChoice(binding, models())
       if (!model) return binding
-      // Another agent cannot go on in the thread of the one before.
+      // Another agent cannot resume the previous agent's thread.
       return { ...binding, ...model.legacy, selection: model.selection, codexThreadId: undefined }
     },
     setBinding(binding) {

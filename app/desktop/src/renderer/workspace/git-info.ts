@@ -11,27 +11,27 @@ import { messageOf } from '../lib/log.ts'
 import { createTaskMap } from '../lib/task-map.ts'
 import { t } from '../text/t.ts'
 
-/** What a question about a task's branch is about. */
+/** The task, worktree and branches to which a request refers. */
 interface TaskGitInfoContext {
   task: Task
   binding?: TaskWorkspaceBinding
   /** The branch that the task is compared with. */
   targetBranch: string
-  /** Where the project says that it lies. */
+  /** Repository URL from the project's settings. */
   repositoryUrl?: string
 }
 
 interface TaskGitInfoController {
-  /** By task id. */
+  /** By task ID. */
   items: Accessor<Readonly<Record<string, TaskGitInfo>>>
   infoFor(context: TaskGitInfoContext): TaskGitInfo
   contextKey(context: TaskGitInfoContext): string
-  /** From now on only an answer for this context counts. Answers its key. */
+  /** Announces a new context: from now on, only responses for this context are stored. Returns its key. */
   beginContextRefresh(context: TaskGitInfoContext): string
-  /** Nobody asks for the announced context any more; the answers to other questions count again. */
+  /** Withdraws the announced context, so that responses for other contexts are stored again. */
   endContextRefresh(taskId: string): void
   contextPendingForTask(taskId: string): boolean
-  /** Nothing when the answer came too late. */
+  /** Resolves to `undefined` if the response is stale. */
   refresh(
     context: TaskGitInfoContext,
     options?: { settleContext?: boolean },
@@ -41,22 +41,24 @@ interface TaskGitInfoController {
 
 interface Options {
   readGitInfo: (request: TaskGitInfoRequest) => Promise<TaskGitInfo> | undefined
-  /** Called for what Git has answered, never for an empty record. */
+  /** Called for each response from Git, never for an empty record. */
   onGitInfoResolved?: (resolved: TaskGitInfoContext & { gitInfo: TaskGitInfo }) => void
 }
 
-/** Keeps what Git last said about each task's branch. An answer to an older question, or about a workspace that
- * has changed since, never replaces a newer one. */
+/**
+ * Stores the latest Git information about each task's branch. A response to an older request, or about a workspace that
+ * has changed since, never replaces a newer one.
+ */
 export function createTaskGitInfoController({
   readGitInfo,
   onGitInfoResolved,
 }: Options): TaskGitInfoController {
   const infoByTask = createTaskMap<TaskGitInfo>()
   const pendingContextByTask = createTaskMap<string>()
-  /** The context whose answer may still be stored. */
+  /** Context whose response may still be stored, by task. */
   const latestContextByTask = new Map<string, string>()
   const latestRequestIdByTask = new Map<string, number>()
-  /** The context for which somebody has asked Git on behalf of the pending mark. */
+  /** Context whose response ends the pending state, by task. */
   const settlingContextByTask = new Map<string, string>()
 
   const pendingContext = (taskId: string) => untrack(() => pendingContextByTask.get(taskId))
@@ -69,7 +71,7 @@ export function createTaskGitInfoController({
   async function refresh(context: TaskGitInfoContext, { settleContext = false } = {}) {
     const { task, binding } = context
     const key = taskGitInfoContextKey(context)
-    // Asking would only make the answer for the pending context too late.
+    // This request would only make the response for the pending context stale.
     if ((pendingContext(task.id) ?? key) !== key) return
     latestContextByTask.set(task.id, key)
     if (settleContext) settlingContextByTask.set(task.id, key)
@@ -79,7 +81,7 @@ export function createTaskGitInfoController({
     const answer =
       binding &&
       (await read(context, binding).catch((error) => {
-        // The main process has logged it.
+        // The main process has already logged the error.
         failure = readGitFailure(messageOf(error)).sentence
       }))
     const isCurrent =
@@ -89,7 +91,7 @@ export function createTaskGitInfoController({
     const gitInfo = answer ?? withoutAnswer(context, failure)
     batch(() => {
       infoByTask.set(task.id, gitInfo)
-      // Also when the request that was to settle it has been overtaken by this one.
+      // End the pending state, even if this request has replaced the one that was to end it.
       if (settlingContextByTask.get(task.id) === key) pendingContextByTask.delete(task.id)
     })
     if (answer) onGitInfoResolved?.({ ...context, gitInfo })
@@ -102,7 +104,10 @@ export function createTaskGitInfoController({
     return readGitInfo({ taskBinding: binding, targetBranch, workingBranch, repositoryUrl })
   }
 
-  /** A host that is away for a moment must not look as if all were committed and pushed. */
+  /**
+   * Used when Git does not respond. If a host is unreachable for a moment, it must not look as if everything were
+   * committed and pushed.
+   */
   function withoutAnswer({ task, binding, targetBranch }: TaskGitInfoContext, failure: string): TaskGitInfo {
     const last = untrack(() => infoByTask.get(task.id))
     const isOfThis = last?.worktreePath === bindingWorktreePath(binding)
@@ -137,7 +142,7 @@ export function createTaskGitInfoController({
   }
 }
 
-/** Changes with everything that can change the answer. */
+/** Contains everything that can change the response. */
 const taskGitInfoContextKey = ({ task, binding, targetBranch, repositoryUrl }: TaskGitInfoContext): string =>
   JSON.stringify([
     task.id,

@@ -9,12 +9,15 @@ import {
   type TaskTimelineItem,
 } from '../conversation/timeline.ts'
 
-/** Hooks print whatever their tools do, and the reason mostly last. */
+/**
+ * Maximum length of an error message. Hooks print the whole output of their tools, and the reason is usually at the
+ * end.
+ */
 const MAX_FAILURE_LENGTH = 4000
 
 const lines = (...parts: string[]): string => parts.join('\n')
 
-/** What the agent reads of a request that was written in the composer. */
+/** Returns the text that the agent receives for a prompt from the composer. */
 export function buildTaskRuntimePrompt(
   text: string,
   attachments: readonly ImageAttachment[],
@@ -49,7 +52,7 @@ const describeOperation = (
     : ['- No conflicted files reported by Git.']),
 ]
 
-/** Tells the agent of a paused Git operation; empty when there is none. */
+/** Describes a paused Git operation for the agent. Empty if there is none. */
 export function buildGitOperationRuntimeContext(gitInfo: TaskGitInfo): string {
   const state = gitInfo.operationState
   if (!state) return ''
@@ -61,10 +64,12 @@ export function buildGitOperationRuntimeContext(gitInfo: TaskGitInfo): string {
   )
 }
 
-/** Tells the agent of the Git operation that has failed right before the user's request, which may say no more than
- * "Mend that"; empty when there is none. */
+/**
+ * Describes the Git operation that failed right before the user's prompt, which may only say "Fix that". Empty if there
+ * is none.
+ */
 export function buildFailedOperationContext(before: readonly TaskTimelineItem[]): string {
-  // A request that never reached the agent has not told it either.
+  // Skip prompts that never reached the agent: they have not told it about the failure either.
   const last = before.findLast((item) =>
     isTaskChatMessage(item) ? !item.unheard : isTaskOperationMessage(item),
   )

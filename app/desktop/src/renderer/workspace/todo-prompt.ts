@@ -9,7 +9,10 @@ interface CheckTodoPromptInput {
   worktreePath: string
 }
 
-/** Asks the agent to compare a todo with the worktree, changing nothing but the todo's status. */
+/**
+ * Returns a prompt that asks the agent to compare a todo with the worktree. The agent may change nothing but the todo's
+ * status.
+ */
 export function buildCheckTodoImplementationPrompt(input: CheckTodoPromptInput): string {
   const { todo } = input
   const number = todo.taskDisplayNo ? `#${todo.taskDisplayNo} ` : ''

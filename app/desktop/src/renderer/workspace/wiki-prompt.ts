@@ -16,7 +16,7 @@ interface SyncWikiPromptInput {
 const MAX_MESSAGES = 24
 const MAX_BODY_LENGTH = 2400
 
-/** Asks the task's agent to bring the project wiki up to date. */
+/** Returns a prompt that asks the task's agent to update the project wiki. */
 export const buildSyncWikiPrompt = (input: SyncWikiPromptInput): string =>
   `Sync the project wiki for this Quillmere task.
 

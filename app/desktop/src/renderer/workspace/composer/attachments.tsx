@@ -5,19 +5,19 @@ import type { Drafts } from './drafts.ts'
 
 interface ComposerAttachmentsProps {
   drafts: Drafts
-  /** The task or the chat that is written to. */
+  /** ID of the task or chat to which the user is writing. */
   taskId: string
   onRemoved: () => void
 }
 
-/** The pictures that go with the next prompt; nothing without any. */
+/** Shows the images of the next prompt, if there are any. */
 export function ComposerAttachments(props: ComposerAttachmentsProps) {
   const attachments = () => props.drafts.attachmentsOf(props.taskId)
   const error = () => props.drafts.errorOf(props.taskId)
   return (
     <Show when={attachments().length > 0 || error()}>
       <section class="composer-attachments" aria-label={t('composerAttachments')}>
-        {/* Above the pictures: they keep their place when it goes. */}
+        {/* Shown above the images, so that they stay in place when the error disappears. */}
         <Show when={error()}>
           <p class="message error" role="alert">
             {error()}

@@ -20,17 +20,17 @@ export const AttachButton = (props: { disabled: boolean; onPick: () => void }) =
 )
 
 interface SendButtonsProps {
-  /** What is sent now waits behind others. */
+  /** True if a new prompt is queued behind others. */
   queues?: boolean
   disabled: boolean
-  /** An agent is at work, and can be stopped. */
+  /** True while an agent is working and can be stopped. */
   working: boolean
   stopping?: boolean
   onSend: () => void
   onStop: () => void
 }
 
-/** Each keeps its place, whatever the other one does: a double click means one of them. */
+/** Each button keeps its position while the other one changes, so that a double click hits only one of them. */
 export const SendButtons = (props: SendButtonsProps) => (
   <>
     <Show when={props.working} fallback={<span class="stop" data-spare="6" />}>

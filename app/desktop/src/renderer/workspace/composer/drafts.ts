@@ -6,7 +6,7 @@ import { openDocument } from '../../storage/document.ts'
 import { userLocalKey } from '../../storage/json-cache.ts'
 import { MAX_COMPOSER_ATTACHMENTS, type SavedImage, TOO_MANY } from './save-image.ts'
 
-/** A sudden end costs no more than what was typed in this time. */
+/** Delay before typed text is saved. A crash loses at most what was typed in this time. */
 const SAVE_MS = 500
 
 interface Written {
@@ -15,19 +15,21 @@ interface Written {
 }
 
 interface Draft extends Written {
-  /** Why something that was added is not there. */
+  /** Why an attachment is missing. */
   error?: string
-  /** Sent, and not taken yet: their last pictures are still being saved. */
+  /** Drafts that were sent, but whose last images are still being saved. */
   leaving?: readonly Written[]
 }
 
-/** Pictures that were added to a text before it was sent, and are still being saved. */
+/** Images that were added to a draft before it was sent, and are still being saved. */
 export type PendingImages = Promise<readonly SavedImage[]>
 
 const nothing: Draft = Object.freeze({ text: '', attachments: [] })
 
-/** What one user has written and not sent yet, by task or chat, or the project whose wiki it asks about. It is on disk
- * until it is sent, or until its place has gone. */
+/**
+ * Unsent drafts of one user, by the ID of a task, of a chat, or of the project whose wiki the user asks about. A draft
+ * is stored on disk until it is sent, or until its task, chat or project is deleted.
+ */
 export function openDrafts(userId: string) {
   const file = openDocument({ key: userLocalKey(userId, 'drafts.json'), parse, empty: {} })
   const sending = new Map<string, Promise<void>>()
@@ -61,7 +63,7 @@ export function openDrafts(userId: string) {
         ...draft,
         attachments: attachments.filter((image) => image.id !== imageId),
       })),
-    /** Puts back what is not sent after all, unless something has been written since. */
+    /** Restores a draft that was not sent after all, unless something else has been written since. */
     restore: (id: string, { text, attachments }: Written) =>
       change(
         id,
@@ -70,8 +72,10 @@ export function openDrafts(userId: string) {
       ),
     forget: (ids: readonly string[]) => file.change((all) => ids.reduce(withoutTask, all)),
 
-    /** Hands over what is written, in the order in which it was sent and each text with all of its pictures. What is
-     * not taken stays, in front of what was written since. False when that is clear at once. */
+    /**
+     * Passes the draft to `take`. Drafts are passed in the order in which they were sent, each with all of its images.
+     * A rejected draft is put back in front of what was written since. Returns false if it is rejected at once.
+     */
     send(id: string, late: PendingImages | undefined, take: (written: Written) => boolean): boolean {
       const { text, attachments } = untrack(() => draftOf(id))
       const written = { text, attachments }
@@ -81,7 +85,7 @@ export function openDrafts(userId: string) {
         if (isTaken) change(id, (draft) => without(draft, written), 0)
         return isTaken
       }
-      // At once: pressing Enter twice must not send it twice.
+      // Clear the draft now: pressing Enter twice must not send it twice.
       change(id, (draft) => ({ ...without(draft, written), leaving: [...(draft.leaving ?? []), written] }))
       const leave = Promise.all([late, before]).then(([saved = []]) => {
         if (sending.get(id) === leave) sending.delete(id)
@@ -112,7 +116,9 @@ const joined = (first: Written, second: Written): Written => ({
   attachments: [...first.attachments, ...second.attachments].slice(0, MAX_COMPOSER_ATTACHMENTS),
 })
 
-/** What is there may be more than was seen: it takes a moment to read the file. */
+/**
+ * Removes the part of a draft that the user has seen. The draft may hold more, because its file takes a moment to load.
+ */
 const without = ({ text, attachments }: Written, seen: Written): Written => ({
   text: text.slice(0, text.length - seen.text.length),
   attachments: attachments.filter((image) => !seen.attachments.includes(image)),
@@ -126,7 +132,7 @@ const isDraft = record({ ...fields, leaving: optional(listOf(record(fields))) })
   value: unknown,
 ) => value is Draft
 
-/** What was on its way when the page ended is there again. */
+/** Drafts that were being sent when the page ended are restored. */
 const parse = (stored: unknown): Readonly<Record<string, Draft>> =>
   Object.fromEntries(
     Object.entries(isRecord(stored) ? stored : {}).flatMap(([id, draft]) =>

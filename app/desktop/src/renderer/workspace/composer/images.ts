@@ -6,34 +6,41 @@ import { t } from '../../text/t.ts'
 import type { Drafts } from './drafts.ts'
 import { MAX_COMPOSER_ATTACHMENTS, type SavedImage, saveComposerImage, TOO_MANY } from './save-image.ts'
 
-/** Codex refuses a prompt of more than 1,048,576 characters. It holds some rules beside the user's text. */
+/**
+ * Maximum length of pasted text. Codex rejects prompts of more than 1,048,576 characters, and a prompt contains some
+ * rules beside the user's text.
+ */
 const MAX_PASTED_CHARACTERS = 1_000_000
 
 const CANNOT_ATTACH = 'Unable to attach selected image.'
 
 interface Options {
   drafts: Drafts
-  /** The task or the chat that is written to. */
+  /** ID of the task or chat to which the user is writing. */
   taskId: () => string
-  /** For a picture that comes where no chat is open. */
+  /** Opens a chat if an image is added while none is open. Returns the chat's ID. */
   openChat?: () => string
-  /** What is said without the desktop application. */
+  /** Error to show outside the desktop application. */
   unavailable: string
-  /** For a failure that says nothing of itself. */
+  /** Error to show for a failure that has no message of its own. */
   failure: string
 }
 
-/** What one paste or one press brings. Pictures take a while to be read and saved. */
+/** Images of one paste, drop or click. Reading and saving them takes a while. */
 interface Adding {
   taskId: string
-  /** The text that it belongs to has been sent; what comes now goes after it. */
+  /**
+   * True once the text to which the images belong has been sent. Images that are saved later are still sent with it.
+   */
   isSent: boolean
   images: SavedImage[]
   done: Promise<void>
 }
 
-/** The ways of a picture into the composer. It belongs to the text that is shown when it is added, wherever its user
- * goes meanwhile. */
+/**
+ * Adds images to the composer. An image belongs to the draft that is shown when it is added, even if the user opens
+ * another one meanwhile.
+ */
 export function createImageInput({ drafts, taskId, openChat = () => '', ...texts }: Options) {
   const underway = new Set<Adding>()
   const room = (id: string) => MAX_COMPOSER_ATTACHMENTS - drafts.attachmentsOf(id).length
@@ -53,16 +60,16 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
     const saved = 'dataUrl' in image ? await saveComposerImage(image, options) : image
     if (adding.isSent) adding.images.push(saved)
     else if (!saved.attachment) drafts.setError(id, saved.error)
-    // Several may have been saved side by side.
+    // Several images may have been saved at the same time.
     else if (room(id) <= 0) drafts.setError(id, TOO_MANY)
     else drafts.attach(id, saved.attachment)
   }
 
-  /** A file that cannot be read ends the paste. */
+  /** Adds image files. If one cannot be read, the files after it are skipped. */
   const addFiles = (files: File[]) =>
     begin(taskId(), async (adding) => {
       const free = Math.max(0, room(adding.taskId))
-      // Only here: what is wrong with one of the files is still told when the next one has been added.
+      // Clear the error once, not for each file: an error about one file must stay visible while the next is added.
       drafts.setError(adding.taskId, '')
       for (const file of files.slice(0, free)) {
         const image = await fileToPastedImage(file).catch(() => undefined)
@@ -71,7 +78,7 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
       }
     })
 
-  /** The system has pictures that it does not give to the page. */
+  /** Reads an image from the system's clipboard, because the browser does not pass all of them to the page. */
   const addFromClipboard = () =>
     begin(taskId(), async (adding) => {
       const image = await getBridge()
@@ -82,7 +89,7 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
       await add(image, adding)
     })
 
-  /** What a paste or a drop brings. Agents read other files from the disk. */
+  /** Handles pasted or dropped files. Only images are attached, because agents read other files from disk. */
   function takeFiles(files: File[]): void {
     const id = taskId()
     const images = files.filter(isImage)
@@ -102,7 +109,7 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
         drafts.setError(taskId() || openChat(), t('pastedTextTooLong'))
         return
       }
-      // The cells of a table come with a picture of them, and a middle click brings the text that is selected.
+      // Copied table cells come with an image of them, and a middle click pastes the selected text.
       if (hasOwnText(text, files)) return
       if (files.length === 0) return void addFromClipboard()
       event.preventDefault()
@@ -114,7 +121,7 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
       event.preventDefault()
       takeFiles(files)
     },
-    /** What the user has added and is not there yet. From now on it belongs to the text that is being sent. */
+    /** Returns the images that are still being added. From now on they belong to the text that is being sent. */
     takeUnderway(): Promise<SavedImage[]> | undefined {
       const taken = ofThisText()
       if (!taken.length) return undefined
@@ -126,7 +133,10 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
         taken.flatMap(({ images }) => images),
       )
     },
-    /** A second press while the dialog is open brings a new one: the first may lie behind the window. */
+    /**
+     * Shows the system's file dialog. Another click while it is open shows a new one, because the first may be hidden
+     * behind the window.
+     */
     async pick(): Promise<void> {
       const id = taskId()
       const fail = (error: string) => drafts.setError(id || openChat(), error)
@@ -147,8 +157,10 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
 
 const isImage = ({ type }: File): boolean => type.startsWith('image/')
 
-/** False for the name that a copied file brings as a text, and for the path of an image. That of another file is what its
- * user has to write. */
+/**
+ * True if the pasted text should be inserted. False for the name of a copied file and for the path of an image. The
+ * path of any other file is inserted, because the agent needs it.
+ */
 const hasOwnText = (text: string, files: File[]): boolean =>
   text
     .split(/[\r\n]+/)
@@ -159,7 +171,7 @@ const hasOwnText = (text: string, files: File[]): boolean =>
     )
 
 async function fileToPastedImage(file: File): Promise<PastedImage | SavedImage> {
-  // Reading a design of 350 MB would stop the window for seconds.
+  // Reading an image of 350 MB would freeze the window for seconds.
   if (file.size > MAX_ATTACHED_IMAGE_BYTES) return { error: IMAGE_TOO_LARGE }
   const dataUrl = await readFileAsDataUrl(file)
   return {

@@ -7,12 +7,12 @@ import type { QueuedRequestPreview } from '../../turns/queue-rules.ts'
 interface QueuedRequestsProps {
   requests: readonly QueuedRequestPreview[]
   canSendNow?: boolean
-  /** Without it each request waits for its turn. */
+  /** Sends a request now. Without this callback, each request waits for its turn. */
   onSend?: (requestId: string) => void
   onRemove: (requestId: string) => void
 }
 
-/** What waits for the agent, in the order in which it will be sent. */
+/** Shows the queued requests in the order in which they will be sent. */
 export const QueuedRequests = (props: QueuedRequestsProps) => (
   <ol class="queued-requests" aria-label={t('queuedRequests')}>
     <Index each={props.requests}>

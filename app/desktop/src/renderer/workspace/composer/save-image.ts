@@ -7,20 +7,20 @@ export const TOO_MANY = `You can attach up to ${MAX_COMPOSER_ATTACHMENTS} images
 
 export type SavedImage =
   | { attachment: ImageAttachment; error?: undefined }
-  /** Why it could not be saved. */
+  /** Why the image could not be saved. */
   | { attachment?: undefined; error: string }
 
 interface SaveOptions {
   userId: string
-  /** The task or the chat that is written to. */
+  /** ID of the task or chat to which the user is writing. */
   taskId: string
-  /** What is said without the desktop application. */
+  /** Error to show outside the desktop application. */
   unavailable: string
-  /** For a failure that says nothing of itself. */
+  /** Error to show for a failure that has no message of its own. */
   failure: string
 }
 
-/** Makes a file of a picture, which an agent can look at. */
+/** Saves an image as a file that agents can read. */
 export async function saveComposerImage(
   { dataUrl, mimeType, name, width, height }: PastedImage,
   { userId, taskId, unavailable, failure }: SaveOptions,

@@ -17,12 +17,12 @@ interface FilePreviewProps {
   onClose: () => void
 }
 
-/** A file as it is, with what is known of it. */
+/** Shows the content of a file, with its path, type and size. */
 export function FilePreview(props: FilePreviewProps) {
   const content = () => props.file.content
   const path = () => content()?.absolutePath || props.file.entry.absolutePath || props.file.entry.path
   const isImage = () => isPreviewableImageFile(props.file.entry.path)
-  /** Its lines can be copied, so only the others are saved. */
+  /** True for text files. They have no button to save them, because their text can be copied. */
   const isText = () => !isImage() && content()?.ok
   const image = () => (isImage() ? (content() as WorkspaceImageFile | undefined) : undefined)
   const text = createMemo(() =>

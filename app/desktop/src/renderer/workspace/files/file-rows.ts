@@ -1,20 +1,20 @@
 import type { WorkspaceFileEntry } from '@quillmere/domain/workspace-records'
 
-/** What is known of one directory. */
+/** State of a directory in the file tree. */
 export interface FileDirectoryState {
-  /** The pages so far. */
+  /** Entries that have been loaded so far. */
   entries: readonly WorkspaceFileEntry[]
   loaded: boolean
   loading: boolean
-  /** How many entries are being read. */
+  /** Total number of entries to load, including those in `entries`. */
   wanted?: number
   error?: string
-  /** Where the next page begins; none after the last. */
+  /** Position of the next page. `undefined` after the last one. */
   nextCursor?: number
   totalEntries?: number
 }
 
-/** By path; the worktree itself is the empty one. */
+/** By path. The path of the worktree itself is empty. */
 export type FileDirectories = ReadonlyMap<string, FileDirectoryState>
 
 interface FileStatusRow {
@@ -28,7 +28,7 @@ interface FileStatusRow {
 
 export type FileTreeRow = { kind: 'entry'; entry: WorkspaceFileEntry; depth: number } | FileStatusRow
 
-/** The tree as it is open, from top to bottom. */
+/** Returns the visible rows of the tree, from top to bottom. */
 export const buildVisibleFileRows = (
   directories: FileDirectories,
   expanded: ReadonlySet<string>,
@@ -64,7 +64,7 @@ function rowsOf(
   return [...entries, ...failure, ...(hasMore ? [status(more, { action: 'load-more' })] : [])]
 }
 
-/** How much of the worktree's first level is there. */
+/** Says how many entries of the worktree's top folder are loaded. */
 export function rootSummary(root: FileDirectoryState | undefined): string {
   if (!root?.loaded) return root?.loading ? 'Loading' : 'Ready'
   const total = root.totalEntries ?? root.entries.length

@@ -5,7 +5,7 @@ import { bindingOf } from '../../conversation/testing/binding.ts'
 import { installMemoryBridge } from '../../lib/testing/memory-bridge.ts'
 import { createFileTree } from './file-tree.ts'
 
-/** A tree whose listings the test answers one by one. */
+/** Opens a file tree whose requests the test answers one by one. */
 function openTree() {
   const { bridge } = installMemoryBridge()
   const asked: {

@@ -12,7 +12,7 @@ import {
 const PAGE_SIZE = 500
 const unread: FileDirectoryState = { entries: [], loaded: false, loading: false }
 
-/** The directories of a worktree, each read when it is opened, page by page. */
+/** File tree of a worktree. Each directory is loaded when it is opened, page by page. */
 export function createFileTree(binding: () => TaskWorkspaceBinding | undefined) {
   const [directories, setDirectories] = createSignal<FileDirectories>(new Map())
   const [expanded, setExpanded] = createSignal<ReadonlySet<string>>(new Set())
@@ -20,22 +20,23 @@ export function createFileTree(binding: () => TaskWorkspaceBinding | undefined) 
   const store = (path: string, state: FileDirectoryState) =>
     setDirectories((all) => new Map(all).set(path, state))
 
-  /** Reads again what is shown, or one page more. */
+  /** Reloads the entries that are shown, or loads one more page. */
   async function load(path: string, more = false): Promise<void> {
     const taskBinding = untrack(binding)
     if (!taskBinding) return
     const before = stateOf(path) ?? unread
-    // Who has asked for more gets it, also when all is read again meanwhile.
+    // A request for more entries is kept, even if the directory is reloaded meanwhile.
     const wanted = Math.max(before.wanted ?? 0, before.entries.length + (more ? PAGE_SIZE : 0))
-    // What is shown stays until the answer is here.
+    // The current entries stay visible until the response arrives.
     const started: FileDirectoryState = { ...before, wanted, loading: true, error: undefined }
     store(path, started)
-    // Who asks for more while all is being read again must not wait for it, nor be forgotten.
+    // A request for more entries during a reload starts again at the first page: it must neither wait for the reload
+    // nor get lost.
     let read = more && !before.loading ? before : unread
     do {
       const cursor = read.nextCursor ?? read.entries.length
       const answer = await list({ taskBinding, directoryPath: path, cursor, limit: PAGE_SIZE })
-      // Another worktree, or a newer request for this directory.
+      // Another worktree is shown, or there is a newer request for this directory.
       if (stateOf(path) !== started) return
       if (!answer.ok) return void store(path, { ...read, error: answer.error || CANNOT_LIST })
       const { entries, nextCursor, totalEntries } = answer
@@ -69,7 +70,7 @@ export function createFileTree(binding: () => TaskWorkspaceBinding | undefined) 
     isExpanded: (path: string) => expanded().has(path),
     isLoading: () => [...directories().values()].some(({ loading }) => loading),
     summary: () => rootSummary(directories().get('')),
-    /** What was read of a closed directory is kept. */
+    /** Opens or closes a directory. The entries of a closed directory are kept. */
     toggle(path: string): void {
       const open = new Set(untrack(expanded))
       if (!open.delete(path)) {
@@ -80,7 +81,7 @@ export function createFileTree(binding: () => TaskWorkspaceBinding | undefined) 
       setExpanded(open)
     },
     loadMore: (path: string) => void load(path, true),
-    /** Reads again what is open. */
+    /** Reloads all open directories. */
     refresh(): void {
       for (const path of ['', ...untrack(expanded)]) void load(path)
     },
@@ -91,7 +92,7 @@ const CANNOT_LIST = 'Unable to list files.'
 
 type ListRequest = Parameters<NonNullable<ReturnType<typeof getBridge>>['workspace']['listFiles']>[0]
 
-/** A failure is an answer too. */
+/** Returns a failure as a result instead of throwing it. */
 async function list(request: ListRequest) {
   const failed = (error: string) => ({ ok: false as const, error })
   try {

@@ -3,7 +3,7 @@ import { type Accessor, createMemo, untrack } from 'solid-js'
 import type { MessageFiles } from '../../conversation/message-files.ts'
 import { getBridge } from '../../lib/bridge.ts'
 
-/** Lets a conversation show and open the files in the folder of its agent. */
+/** Lets a conversation show and open the files in its agent's folder. */
 export function createMessageFiles(
   binding: Accessor<TaskWorkspaceBinding | undefined>,
   open: (path: string) => void,

@@ -15,7 +15,7 @@ const languages = new Map([
   ['yml', 'YAML'],
 ])
 
-/** What a file is written in, as far as its name tells. */
+/** Returns the language of a file, derived from its extension. */
 export function inferLanguageLabel(path: string): string {
   const [, name] = splitPath(path)
   const extension = name.includes('.') ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : ''

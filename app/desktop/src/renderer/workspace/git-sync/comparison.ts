@@ -1,17 +1,17 @@
 import { t } from '../../text/t.ts'
 import type { BranchAction } from './operations.ts'
 
-/** How the task branch stands against the dialog's target. */
+/** How the task branch differs from the dialog's target. */
 export interface SyncMergeComparison {
   loading: boolean
   /** Commits that the target lacks. */
   ahead: number
   /** Commits that the task branch lacks. */
   behind: number
-  /** How many of those ahead have only come from the task's base branch. */
+  /** How many of the commits in `ahead` come only from the task's base branch. */
   fromBase?: { count: number; branch: string }
   remoteMissing?: boolean
-  /** It was renamed or deleted on origin. */
+  /** True if the target was renamed or deleted on origin. */
   isDeleted?: boolean
   error?: string
 }

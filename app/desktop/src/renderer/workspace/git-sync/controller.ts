@@ -17,27 +17,29 @@ import { type BranchAction, branchActions } from './operations.ts'
 import { type Ask, recordBlockedRun, runGitOperation, runningGit } from './run.ts'
 
 interface GitSyncControllerInput {
-  /** The task on the screen. */
+  /** The task that is shown. */
   task: Accessor<Task | undefined>
   binding: Accessor<TaskWorkspaceBinding | undefined>
   gitInfo: Accessor<TaskGitInfo>
-  /** What the task branch was made from. */
+  /** The branch from which the task's branch was created. */
   targetBranch: Accessor<string>
-  /** Of the project. */
+  /** Repository URL of the project. */
   repositoryUrl: Accessor<string>
   isTaskReadOnly: Accessor<boolean>
   isWorking: Accessor<boolean>
   hasGitChanges: Accessor<boolean>
   gitOperationState: Accessor<GitOperationState | undefined>
   onUpsertTaskOperation: (taskId: string, operation: TaskOperation) => void
-  /** Has a model write the message of a commit. */
+  /** Returns what is needed to have a model write a commit message. */
   commitWriter: (binding: TaskWorkspaceBinding) => CommitWriter
 }
 
 export type GitSyncController = ReturnType<typeof createGitSyncController>
 
-/** Every Git operation that the user starts on the shown task's branch. It works on that task to its end, whatever
- * is on the screen meanwhile. */
+/**
+ * Runs the Git operations that the user starts on the shown task's branch. An operation stays with its task until it
+ * ends, whatever is shown meanwhile.
+ */
 export function createGitSyncController(input: GitSyncControllerInput) {
   const show = input.onUpsertTaskOperation
 
@@ -46,7 +48,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
   const runningMode = () => branchActions.find((action) => action === running())
   const syncMergeRunning = () => runningMode() !== undefined || running() === 'abort'
 
-  /** Files that may be unchanged block nothing: the main process compares them before it moves the branch. */
+  /** Files that may be unchanged do not block: the main process compares them before it moves the branch. */
   const syncBlockedByLocalChanges = () =>
     input.hasGitChanges() &&
     input.gitInfo().changedFiles.some((file) => !file.isInsideSubmodule && !file.isUncompared)
@@ -59,11 +61,14 @@ export function createGitSyncController(input: GitSyncControllerInput) {
   const { dialog, setDialog } = branchDialog
   const syncMergeOpenForCurrentTask = () => dialog.taskId !== '' && dialog.taskId === taskId()
 
-  /** Of the shown task; nothing when its branch must not be touched now. */
+  /** Returns the binding of the shown task, or `undefined` if its branch must not be changed now. */
   const bindingForRun = (): TaskWorkspaceBinding | undefined =>
     untrack(() => (input.isTaskReadOnly() || input.isWorking() || running() ? undefined : input.binding()))
 
-  /** Answers whether to go on: an agent may have begun meanwhile, or the task may have another worktree. */
+  /**
+   * Asks the user to confirm. Also returns false if an agent has started meanwhile, or if the task has another worktree
+   * now.
+   */
   async function askFor(binding: TaskWorkspaceBinding, question: Question): Promise<boolean> {
     if (!(await ask(question))) return false
     const now = bindingForRun()
@@ -81,7 +86,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
     await ask({ text: reason })
   }
 
-  /** What the dialog was opened for. */
+  /** Runs the operation for which the dialog was opened. */
   async function runSyncMerge(): Promise<void> {
     const binding = bindingForRun()
     const { mode } = dialog
@@ -111,7 +116,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
     )
   }
 
-  /** Takes a paused operation back. */
+  /** Aborts a paused Git operation. */
   async function abortCurrentGitOperation(): Promise<void> {
     const binding = bindingForRun()
     const state = untrack(input.gitOperationState)
@@ -135,7 +140,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
     )
   }
 
-  /** Brings a worktree that stands on no branch back to the task's. */
+  /** Switches a worktree with a detached HEAD back to the task's branch. */
   async function runRepair(): Promise<void> {
     const binding = bindingForRun()
     if (!binding) return
@@ -145,7 +150,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
     )
   }
 
-  /** Commits everything. */
+  /** Commits all changes. */
   async function runCommit(): Promise<void> {
     const binding = bindingForRun()
     if (!binding) return
@@ -155,7 +160,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
     )
   }
 
-  /** Throws away what is not committed. */
+  /** Discards all uncommitted changes. */
   async function runResetChanges(): Promise<void> {
     const binding = bindingForRun()
     if (!binding || !untrack(input.hasGitChanges)) return
@@ -181,11 +186,11 @@ export function createGitSyncController(input: GitSyncControllerInput) {
     ...branchDialog,
     syncMergeRunning,
     fetchRunning: () => running() === 'fetch',
-    /** Any of them. */
+    /** True while any Git operation of the shown task is running. */
     syncMergeBusy: () => running() !== undefined,
     syncMergeOpenForCurrentTask,
     syncBlockedByLocalChanges,
-    /** Of the operation that runs, else of the dialog. */
+    /** Returns the mode of the running operation, or else that of the dialog. */
     syncMergeMode: () => runningMode() ?? dialog.mode,
     openSyncMergeDialog,
     runSyncMerge,

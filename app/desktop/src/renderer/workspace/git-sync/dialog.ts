@@ -24,20 +24,22 @@ interface Options {
   binding: Accessor<TaskWorkspaceBinding | undefined>
   gitInfo: Accessor<TaskGitInfo>
   targetBranch: Accessor<string>
-  /** A branch operation of the shown task runs. */
+  /** True while a branch operation of the shown task is running. */
   isRunning: Accessor<boolean>
-  /** The remote branches are being fetched. */
+  /** True while the remote branches are being fetched. */
   isFetching: Accessor<boolean>
 }
 
 const noDifference: SyncMergeComparison = { loading: false, ahead: 0, behind: 0 }
 const comparing: SyncMergeComparison = { loading: true, ahead: 0, behind: 0 }
 
-/** A dialog as it opens: without a target until the branches are known, so that nothing can run on the target of
- * an earlier one. */
+/**
+ * Returns the state of a newly opened dialog. It has no target until the branches are known, so that nothing can run on
+ * the target of an earlier dialog.
+ */
 const opened = (mode: BranchAction, binding?: TaskWorkspaceBinding) => ({
   mode,
-  /** The task that it was opened for; empty while it is closed. */
+  /** ID of the task for which the dialog was opened. Empty while the dialog is closed. */
   taskId: binding?.taskId ?? '',
   /** The remote branch named after the task's branch. A push can create it. */
   ownBranch: normalizeRemoteBranchName(binding?.workingBranch ?? ''),
@@ -48,14 +50,14 @@ const opened = (mode: BranchAction, binding?: TaskWorkspaceBinding) => ({
   target: '',
   targetKind: 'current' as 'current' | 'alternate',
   alternateTarget: '',
-  /** What the user is typing to find a branch. */
+  /** Text that the user types to find a branch. */
   query: '',
   confirmation: '',
   error: '',
   comparison: comparing,
 })
 
-/** The state of the dialog that asks for the remote branch of a branch operation. */
+/** State of the dialog in which the user selects the remote branch for a branch operation. */
 export function createBranchDialog(options: Options) {
   const [dialog, setDialog] = createStore(opened('rebase'))
   const listings = createStaleGuard()
@@ -71,7 +73,7 @@ export function createBranchDialog(options: Options) {
       dialog.mode === 'sync' ? allOptions().filter(({ branch }) => branch !== tracking()) : allOptions()
     return filterBranchOptions(offered, dialog.query)
   })
-  /** The branch that the typed text names exactly, or an empty text; nothing while no text stands there. */
+  /** The branch whose name is exactly the typed text. Empty if there is none. */
   const namedBranch = createMemo(() => {
     const typed = normalizeRemoteBranchName(dialog.query)
     return typed && (allOptions().find(({ branch }) => branch === typed)?.branch ?? '')
@@ -97,14 +99,14 @@ export function createBranchDialog(options: Options) {
     }
     const proposal = firstTarget(mode, ...proposals, choices(), pushTarget)
     const alternateTarget = dialog.alternateTarget || proposal.alternateTarget
-    // The user may have chosen one already, or the kind alone.
+    // The user may already have selected a target, or only its kind.
     if (dialog.target) setDialog({ alternateTarget })
     else if (dialog.targetKind === 'alternate') setDialog({ alternateTarget, target: alternateTarget })
     else setDialog(proposal)
     await compare(dialog.target, binding)
   }
 
-  // The worktree has left the branch that was to be pushed or replaced.
+  // If the worktree has left the branch that was to be pushed or replaced, open the dialog again.
   createEffect(
     on(options.binding, (binding, before) => {
       if (!binding || before?.taskId !== binding.taskId || dialog.taskId !== binding.taskId) return
@@ -112,7 +114,7 @@ export function createBranchDialog(options: Options) {
     }),
   )
 
-  // What a fetch has brought is offered at once.
+  // Offer new branches as soon as they have been fetched.
   createEffect(
     on(options.isFetching, async (isFetching, wasFetching) => {
       const binding = options.binding()
@@ -138,7 +140,7 @@ export function createBranchDialog(options: Options) {
     setDialog({ comparison: comparing })
     const { workingBranch } = binding
     const branch = plainBranchName(binding.baseBranch)
-    // The task's own branch is to have them.
+    // Commits from the base branch are expected on the task's own branch, so they are not counted there.
     const countsFromBase = plainBranchName(target) !== workingBranch
     const comparison = await bridge.workspace
       .getGitInfo({ taskBinding: binding, targetBranch: target, workingBranch, countsFromBase })
@@ -155,7 +157,7 @@ export function createBranchDialog(options: Options) {
     if (isNewest()) setDialog({ comparison })
   }
 
-  /** What was typed to confirm the last target confirms no other. */
+  /** Selects a target and clears the confirmation, which was typed for the previous target. */
   function choose(target: string, change: Partial<ReturnType<typeof opened>>): void {
     setDialog({ ...change, target, confirmation: '' })
     void compare(target)
@@ -177,7 +179,7 @@ export function createBranchDialog(options: Options) {
     if (target && !options.isRunning()) choose(target, { targetKind: 'current', query: '' })
   }
 
-  /** Before the branches are known it chooses the kind only. */
+  /** Selects the other target. Until the branches are known, only its kind is selected. */
   function selectSyncMergeAlternateTarget(): void {
     if (options.isRunning()) return
     if (dialog.target === dialog.alternateTarget) setDialog({ targetKind: 'alternate' })
@@ -201,7 +203,7 @@ export function createBranchDialog(options: Options) {
     syncMergeTextUnclear,
     /** The tracking branch; may be empty. */
     syncMergeCurrentRemoteBranch: tracking,
-    /** Another branch, which was pushed there before. */
+    /** Another branch that was pushed to the tracking branch earlier. */
     trackingPushedFrom: () => dialog.pushedFrom[tracking()],
     selectSyncMergeCurrentBranch,
     syncMergeAlternateTarget: () => dialog.alternateTarget,
@@ -218,7 +220,7 @@ export function createBranchDialog(options: Options) {
   }
 }
 
-/** Answers a failure as a result too. */
+/** Returns a failure as a result instead of throwing it. */
 async function listRemoteBranches(
   mode: BranchAction,
   taskBinding: TaskWorkspaceBinding,

@@ -8,19 +8,25 @@ import { messageOf } from '../../lib/log.ts'
 import { endedOperation } from './operations.ts'
 
 interface Parts {
-  /** As it is when all are known; nothing for a task that is not the signed-in user's any more. */
+  /**
+   * Resolves once all bindings are loaded. The result is `undefined` if the task no longer belongs to the signed-in
+   * user.
+   */
   findBinding(taskId: string): Promise<TaskWorkspaceBinding | undefined>
   setBinding(binding: TaskWorkspaceBinding): void
-  /** Puts the card into the conversation, and answers when it is there. */
+  /** Adds the operation's card to the conversation or updates it. Resolves once the card is there. */
   showOperation(taskId: string, operation: TaskOperation): Promise<void>
-  /** A branch that was pushed to becomes the one that the task follows. */
+  /** Makes the branch that was pushed to the tracking branch of the task. */
   followBranch(binding: TaskWorkspaceBinding, trackingBranch: string): Promise<void>
   refreshGitInfo(taskId: string): void
 }
 
-/** Keeps the cards of Git operations as the main process tells of them, also of those that an earlier page has begun. */
+/**
+ * Updates the cards of Git operations when the main process reports progress, including operations that an earlier page
+ * started.
+ */
 export function followGitJobs(parts: Parts): void {
-  /** How each card stands. */
+  /** State that each card shows, by operation ID. */
   const shown = new Map<string, string>()
   createEffect(() => {
     for (const job of jobs()) if (job.kind === 'git' && !job.result) void showRunning(job)
@@ -35,7 +41,7 @@ export function followGitJobs(parts: Parts): void {
   async function keep({ taskId, operation, result, isStopped }: GitJob): Promise<boolean> {
     const binding = await parts.findBinding(taskId)
     if (!binding || !result) return false
-    // The host of a lost connection answers again.
+    // A job without an operation reports that a host can be reached again after a lost connection.
     if (!operation) parts.refreshGitInfo(taskId)
     if (!operation) return true
     shown.delete(operation.operationId)
@@ -51,7 +57,7 @@ export function followGitJobs(parts: Parts): void {
       try {
         await parts.followBranch(binding, targetBranch)
       } catch (error) {
-        // The push went through all the same, and the record says so.
+        // The push itself succeeded, and the summary says so.
         Object.assign(ended, { status: 'failed', error: messageOf(error) || 'Sync failed.' })
       }
     await parts.showOperation(taskId, ended)

@@ -11,7 +11,7 @@ import type {
   RemoteBranchList,
 } from '@quillmere/domain/workspace-records'
 
-/** Those for which the user chooses a remote branch first. */
+/** Actions for which the user first selects a remote branch. */
 export const branchActions = [
   'rebase',
   'sync',
@@ -35,13 +35,13 @@ export function newTaskOperation(details: Details): TaskOperation {
   }
 }
 
-/** An operation that stopped at conflicts waits for somebody to resolve them. */
+/** An operation that stopped at conflicts is blocked until they are resolved. */
 const gitResultStatus = (ok: boolean, state?: GitOperationState): TaskOperation['status'] =>
   ok ? 'success' : state?.conflictedFiles.length ? 'blocked' : 'failed'
 
 type Answer = GitOperationResult & Partial<RemoteBranchList>
 
-/** The card of an operation that has ended. */
+/** Returns the card of an operation that has ended. */
 export function endedOperation(
   operation: TaskOperation,
   result: NonNullable<GitJob['result']>,
@@ -68,7 +68,9 @@ export function endedOperation(
   }
 }
 
-/** Others read it, too: how Git was asked is nothing to them. */
+/**
+ * Returns the error without the Git command: other people read the card, too, and the command means nothing to them.
+ */
 const reasonOf = (failure: string) => readGitFailure(failure).details
 
 function summaryOf({ action, title, targetBranch }: TaskOperation, answer: Answer): string {

@@ -10,7 +10,7 @@ import { gitJobOf, hideJob, showJob } from '../../lib/jobs.ts'
 import { messageOf } from '../../lib/log.ts'
 import { newTaskOperation } from './operations.ts'
 
-/** What runs on a task's branch, whichever page has begun it. */
+/** Returns the operation that is running on a task's branch, whichever page started it. */
 export const runningGit = (taskId: string): TaskOperationAction | undefined =>
   gitJobOf(taskId)?.operation?.action
 
@@ -18,7 +18,9 @@ export type Ask = (workspace: DesktopBridge['workspace'], request: TaskWorkspace
 type ShowOperation = (taskId: string, operation: TaskOperation) => void
 type Details = Partial<Pick<TaskOperation, 'title' | 'summary' | 'targetBranch' | 'filesChanged'>>
 
-/** Asks for an operation on a task's branch. The record of the work tells how it goes, to this page or the next one. */
+/**
+ * Starts an operation on a task's branch. Its job reports the progress to this page, or to the next one after a reload.
+ */
 export async function runGitOperation(
   action: TaskOperationAction,
   binding: TaskWorkspaceBinding,
@@ -34,12 +36,12 @@ export async function runGitOperation(
   const operation = newTaskOperation({ action, title, summary, sourceBranch, ...details })
   showJob({ kind: 'git', id: operation.operationId, taskId, startedAt: operation.startedAt, operation })
   await ask(bridge.workspace, { taskBinding: binding, operation }).catch((error) => {
-    // Once it has begun, its record has the reason.
+    // Once the operation has started, its job reports the error.
     if (hideJob(operation.operationId)) show(taskId, blocked(operation, messageOf(error)))
   })
 }
 
-/** For the user's history: what was asked for, and why nothing happened. */
+/** Adds a card to the conversation that says what the user requested and why it did not start. */
 export function recordBlockedRun(
   action: TaskOperationAction,
   { taskId, workingBranch }: TaskWorkspaceBinding,

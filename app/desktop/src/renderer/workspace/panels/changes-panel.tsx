@@ -16,7 +16,7 @@ interface TaskOverviewPanelProps {
 
 const ROW_HEIGHT_PX = 28
 
-/** What is not committed in the task's worktree. */
+/** Shows the uncommitted changes in the task's worktree. */
 export function TaskOverviewPanel(props: TaskOverviewPanelProps) {
   const files = () => props.gitInfo.changedFiles
   const summary = createMemo(() => {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { parseUnifiedDiffLines } from './diff-lines.ts'
 
-/** Old and new number, and the text. */
+/** Returns each line as its old number, its new number and its text. */
 const shown = (...diff: string[]) =>
   parseUnifiedDiffLines(diff.join('\n')).map(
     ({ oldLineNumber = '', newLineNumber = '', text }) => `${oldLineNumber}:${newLineNumber}:${text}`,

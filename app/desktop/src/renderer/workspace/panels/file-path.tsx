@@ -3,7 +3,9 @@ import './file-path.css'
 import type { GitFileStatus } from '@quillmere/domain/workspace-records'
 import { splitPath } from '../../lib/path-parts.ts'
 
-/** The name is what counts: a long path loses the folders first. What Git says of the file shows in the look of it. */
+/**
+ * Shows a path. If it is too long, the folders are truncated before the name. The name's style shows its Git status.
+ */
 export function FilePath(props: { path: string; status?: GitFileStatus }) {
   const parts = () => splitPath(props.path)
   return (

@@ -36,7 +36,7 @@ const rows: { value: Exclude<keyof TaskInfoPanelProps, 'onClose'>; label: TextKe
   { value: 'repositoryUrl', label: 'gitAddress', copyable: true },
 ]
 
-/** Where the task stands and works. */
+/** Shows the task's project, owner, status, branches and directory. */
 export function TaskInfoPanel(props: TaskInfoPanelProps) {
   const { copied, copy } = createCopy()
   return (

@@ -7,16 +7,16 @@ import { FilePath } from './file-path.tsx'
 import './preview.css'
 
 interface PreviewProps {
-  /** The path of what is shown. */
+  /** Path of the file that is shown. */
   path: string
   actions?: JSX.Element
-  /** One line about it. */
+  /** One line of information about the file. */
   meta?: JSX.Element
   onClose: () => void
   children: JSX.Element
 }
 
-/** A file beside the list that it was chosen from. */
+/** Shows a file beside the list from which it was opened. */
 export function Preview(props: PreviewProps) {
   let panel!: HTMLElement
   useEscapeClose(
@@ -25,7 +25,8 @@ export function Preview(props: PreviewProps) {
   )
   const giveFocusBack = keepFocus()
   onMount(() => {
-    // Beside the list the focus stays there, so that its keys lead from file to file.
+    // Take the focus only if the preview covers the list. Beside the preview, the list keeps it, so that its keys lead
+    // from file to file.
     if (covers(panel, document.activeElement)) panel.focus()
   })
   onCleanup(() => {
@@ -56,7 +57,7 @@ function covers(panel: Element, element: Element | null): boolean {
   return panel.contains(document.elementFromPoint(left + width / 2, top + height / 2))
 }
 
-/** In place of the file. */
+/** Message that is shown instead of the file. */
 export const PreviewNote = (props: { children: string }) => (
   <p class="preview-note" role="status">
     {props.children}

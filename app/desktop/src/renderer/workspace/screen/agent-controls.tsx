@@ -17,7 +17,7 @@ import type { TaskWorkspaceProps } from './props.ts'
 import type { TaskWorkspaceState } from './state.ts'
 import './agent-controls.css'
 
-/** Who works on the task, and what it may do. */
+/** Controls for the agent's permissions, its speed and its model. */
 export function AgentControls(props: { screen: TaskWorkspaceProps; state: TaskWorkspaceState }) {
   const { screen, state } = props
   const changeBinding = (change: Partial<TaskWorkspaceBinding>) => {
@@ -72,7 +72,7 @@ const permissions = {
   },
 }
 
-/** The sandbox that Codex has on Windows lets programs start no others with pipes. */
+/** On Windows, the sandbox of Codex does not let programs start other programs with pipes. */
 const windowsSandboxHint = 'Some build tools and SSH hosts do not work with it.'
 const isWindows = /^Win/.test(navigator.platform)
 
@@ -88,7 +88,7 @@ function PermissionControl(props: PermissionControlProps) {
   const [open, setOpen] = createSignal(false)
   const choose = (mode: AgentPermissionMode) => () => {
     setOpen(false)
-    // A turn may have begun since the menu was opened.
+    // A turn may have started since the menu was opened.
     if (!props.disabled && mode !== props.mode) props.onChoose(mode)
   }
   return (

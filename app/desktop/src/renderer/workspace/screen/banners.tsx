@@ -15,12 +15,12 @@ interface BannerProps {
   tone: 'broken' | 'busy' | 'warning'
   title: string
   message: string
-  /** All of it, where the message is cut. */
+  /** The full text, because the message may be truncated. */
   details?: string
   children: JSX.Element
 }
 
-/** What is wrong with the task's worktree, and what can be done about it. */
+/** Says what is wrong with the task's worktree, and offers ways to solve it. */
 const Banner = (props: BannerProps) => (
   <div class={`workspace-banner ${props.tone}`} role="status">
     <Warning size={16} />
@@ -34,7 +34,7 @@ const Banner = (props: BannerProps) => (
 interface WorkspaceFaultBarProps {
   broken: boolean
   busy: boolean
-  /** Empty for none. */
+  /** Empty if there is none. */
   error: string
   latestStep?: SetupStep
   canRepair: boolean
@@ -125,7 +125,7 @@ interface DetachedBannerProps {
   onRepair: () => void
 }
 
-/** Nothing is wrong with it: whoever looks at an older commit goes on as long as they like. */
+/** Shown while HEAD is detached. This is not an error: users may look at an older commit for as long as they like. */
 export const DetachedBanner = (props: DetachedBannerProps) => (
   <Banner
     tone="warning"
@@ -143,7 +143,7 @@ interface StoppedPushBannerProps {
   onPush: () => void
 }
 
-/** Whoever resolved the conflicts of a push, the push is still to be done. */
+/** Shown after the user has resolved the conflicts of a push: the push itself still has to be done. */
 export const StoppedPushBanner = (props: StoppedPushBannerProps) => (
   <Banner tone="warning" title={t('notPushedYet')} message={t('notPushedYetCopy', { branch: props.target })}>
     <button type="button" class="button main" onClick={() => props.onPush()}>
@@ -152,7 +152,10 @@ export const StoppedPushBanner = (props: StoppedPushBannerProps) => (
   </Banner>
 )
 
-/** The checkout pushes elsewhere than the project says: it has moved, or this is a fork. */
+/**
+ * Shown if the checkout's origin differs from the project's repository: the repository has moved, or the origin is a
+ * fork.
+ */
 export const OriginMismatchBanner = (props: OriginMismatch) => (
   <Banner tone="warning" title={t('pushWaits')} message={originMismatchText(props)}>
     <OriginChoice {...props} />
@@ -170,19 +173,19 @@ function describeConflict({ kind, conflictedFiles: files, unmarkedFiles }: GitOp
 interface WorkspaceSetupProgressPanelProps {
   status: WorkspaceSetupStatus
   busy: boolean
-  /** A set-up, which can be cancelled. */
+  /** True while a setup is running, which can be cancelled. */
   running: boolean
-  /** The oldest first. */
+  /** Oldest first. */
   steps: readonly SetupStep[]
   onCancel: () => void
 }
 
 const SHOWN_STEPS = 8
 
-/** How far the task's worktree is, or how far it came. */
+/** Shows the progress of a workspace setup, or how far a failed one got. */
 export function WorkspaceSetupProgressPanel(props: WorkspaceSetupProgressPanelProps) {
   const latest = () => props.steps.at(-1)?.message ?? ''
-  /** The fault bar tells why it has failed, in one sentence. */
+  /** True if the last step says more than the one sentence in the fault bar. */
   const saysMore = () => {
     const { kind, sentence, details } = readGitFailure(latest())
     return kind === 'other' && details.replace(/^(fatal|error): /, '') !== sentence

@@ -12,7 +12,7 @@ import './branch-dialog.css'
 
 interface BranchDialogProps {
   gitSync: GitSyncController
-  /** Nothing may touch the branch now. */
+  /** True if the branch must not be changed now. */
   blocked: boolean
   currentBranch: string
 }
@@ -36,7 +36,7 @@ const texts: Record<BranchAction, () => { title: string; description: string; ta
   }),
 }
 
-/** Without a target it names the operation alone. */
+/** Returns the label of the submit button. Without a target, it only names the operation. */
 function submitLabel(mode: BranchAction, target: string): string {
   const branch = plainBranchName(target)
   switch (mode) {
@@ -51,7 +51,7 @@ function submitLabel(mode: BranchAction, target: string): string {
   }
 }
 
-/** Asks for the remote branch of an operation on the task's branch. */
+/** Lets the user select the remote branch for an operation on the task's branch. */
 export function BranchDialog(props: BranchDialogProps) {
   const { gitSync } = props
   const mode = gitSync.syncMergeMode
@@ -113,14 +113,14 @@ export function BranchDialog(props: BranchDialogProps) {
   )
 }
 
-/** None while a text stands in the field that names no branch. */
+/** Returns the target, or an empty string while the typed text does not name a branch. */
 const shownTarget = (gitSync: GitSyncController) =>
   gitSync.syncMergeTextUnclear() ? '' : gitSync.syncMergeTarget()
 
 function Comparison(props: { gitSync: GitSyncController; currentBranch: string }) {
   const { gitSync } = props
   const mode = gitSync.syncMergeMode
-  /** Commits would be replaced, or nothing can be done. */
+  /** True if commits would be replaced, or if the operation is not possible. */
   const warns = () => {
     const { remoteMissing, ahead, behind } = gitSync.syncMergeComparison()
     if (mode() === 'sync') return false
@@ -143,7 +143,7 @@ function Comparison(props: { gitSync: GitSyncController; currentBranch: string }
   )
 }
 
-/** What the operation does beside what its name says. */
+/** Warns of effects that the operation's name does not mention. */
 function Warnings(props: { gitSync: GitSyncController }) {
   const { gitSync } = props
   const branch = () => shownTarget(gitSync)

@@ -17,7 +17,7 @@ interface BranchPickerProps {
   selectedBranch: string
 }
 
-/** Finds one of the remote's branches. */
+/** Search field with a list of the remote branches. */
 export function BranchPicker(props: BranchPickerProps) {
   let field!: HTMLDivElement
   const { gitSync } = props
@@ -29,7 +29,10 @@ export function BranchPicker(props: BranchPickerProps) {
   const shown = () => gitSync.syncMergeBranchOptions().slice(0, MAX_SHOWN_BRANCHES)
   const active = () => Math.max(0, Math.min(marked(), shown().length - 1))
   const markBranch = (name: string) => setMarked(shown().findIndex(({ branch }) => branch === name))
-  /** To look at the other branches is to choose among them, until Escape. */
+  /**
+   * True if the tracking branch was selected when the list was opened. Opening the list selects the other target, and
+   * Escape selects the tracking branch again.
+   */
   let wasTracking = false
 
   function openList(): void {
@@ -50,7 +53,7 @@ export function BranchPicker(props: BranchPickerProps) {
     setOpen(false)
     gitSync.selectSyncMergeBranch(branch)
   }
-  /** What was typed still counts when the user goes on to the button. */
+  /** Selects the typed branch when the user leaves the list, for example to click the submit button. */
   function leave(): void {
     if (query().trim() && !gitSync.syncMergeTextUnclear()) choose(gitSync.syncMergeTarget())
     else setOpen(false)
@@ -87,7 +90,7 @@ export function BranchPicker(props: BranchPickerProps) {
           placeholder={t('searchOriginBranches')}
           value={open() || query() ? query() : props.selectedBranch}
           disabled={gitSync.syncMergeRunning()}
-          // Not on focus: who only passes with Tab must not change where the branch is pushed to.
+          // Do not open the list on focus: passing the field with Tab must not change the push target.
           onClick={openList}
           onInput={(event) => search(event.currentTarget.value)}
           onKeyDown={onKeyDown}
@@ -125,7 +128,7 @@ interface BranchListProps extends BranchPickerProps {
   optionId: (index: number) => string
   field: HTMLElement
   options: ReturnType<GitSyncController['syncMergeBranchOptions']>
-  /** The index of the marked one. */
+  /** Index of the highlighted branch. */
   active: number
   onMark: (index: number) => void
   onChoose: (branch: string) => void
@@ -134,7 +137,7 @@ interface BranchListProps extends BranchPickerProps {
 
 const badges = { source: 'sourceBranchBadge', tracking: 'trackingBranchBadge' } as const
 
-/** Beside the field, so that nothing moves under a pointer that presses twice. */
+/** Opens beside the field without moving anything, so that a double click does not hit another element. */
 function BranchList(props: BranchListProps) {
   let list!: HTMLDivElement
   const { gitSync, field } = props

@@ -5,17 +5,17 @@ import { keepFocus } from '../../ui/focus.ts'
 import './floating-card.css'
 
 interface FloatingCardProps {
-  /** Names it, for who does not see it. */
+  /** Name for screen readers. */
   label: string
   title: string
   closeLabel: string
-  /** Something runs that it belongs to. */
+  /** True while an operation that was started in the card is running. */
   busy: boolean
   onClose: () => void
   children: JSX.Element
 }
 
-/** A dialog over the task screen that leaves the rest of the page in reach. */
+/** Dialog over the task screen. The rest of the page stays usable. */
 export function FloatingCard(props: FloatingCardProps) {
   let card!: HTMLDivElement
   useEscapeClose(

@@ -19,7 +19,7 @@ interface GitMenuProps {
   onClose: () => void
 }
 
-/** What Git can do with the task's branch. */
+/** Menu with the Git operations for the task's branch. */
 export function GitMenu(props: GitMenuProps) {
   const { state } = props
   const { gitSync } = state
@@ -27,7 +27,7 @@ export function GitMenu(props: GitMenuProps) {
   const diverged = () => state.branchDiffKind() === 'diverge'
   const branchActionDisabled = () => state.readyQuickActionDisabled() || gitSync.syncBlockedByLocalChanges()
   const localChangesHint = (key: TextKey) => (gitSync.syncBlockedByLocalChanges() ? t(key) : undefined)
-  /** The menu is closed first: a question or a dialog may follow. */
+  /** Closes the menu first, because a confirmation or a dialog may follow. */
   const choose = (disabled: boolean, act: () => Promise<void>) =>
     disabled
       ? undefined

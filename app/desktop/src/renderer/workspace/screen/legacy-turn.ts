@@ -13,7 +13,7 @@ const statuses: Record<CodexProgressState['status'], { phase: AgentTurnPhase; ro
   error: { phase: 'failed', root: 'failed' },
 }
 
-/** A turn as its progress lines tell of it, as long as the agent has sent nothing better. */
+/** Creates the state of a turn from its progress lines. Used until the agent sends a more precise state. */
 export function legacyTaskAgentTurnState(
   taskId: string,
   progress: CodexProgressState,

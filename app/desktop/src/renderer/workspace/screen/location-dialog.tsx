@@ -12,7 +12,7 @@ interface LocationDialogProps {
   onClose: () => void
 }
 
-/** Asks for the place of a task that has none, as for that of a new one. */
+/** Asks where to set up a task that has no workspace, with the same fields as for a new task. */
 export function LocationDialog(props: LocationDialogProps) {
   const { name: projectName, repositoryUrl } = props.project
   const workspace = createWorkspaceChoice({

@@ -9,7 +9,7 @@ import { buildSyncWikiPrompt } from '../wiki-prompt.ts'
 import type { TaskWorkspaceProps } from './props.ts'
 import type { TaskWorkspaceState } from './state.ts'
 
-/** What the screen asks the agent by itself. The user's own draft stays as it is. */
+/** Prompts that the screen's buttons send to the agent. The user's own draft stays unchanged. */
 export function createBuiltInPrompts(
   props: TaskWorkspaceProps,
   state: TaskWorkspaceState,

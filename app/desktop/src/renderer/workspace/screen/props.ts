@@ -21,7 +21,7 @@ interface EarlierMessages {
 interface OverviewPlace {
   taskOverviewOpen: Accessor<boolean>
   setTaskOverviewOpen: (open: boolean) => void
-  /** There is room for the overview beside the conversation. */
+  /** True if there is space for the overview beside the conversation. */
   overviewDocked: Accessor<boolean>
   bindWorkspaceRef: (element: HTMLElement) => void
 }
@@ -32,46 +32,46 @@ interface FileDiffs {
   closeTaskFileDiff: () => void
 }
 
-/** The way of a task's prompts to its agent. */
+/** Prompts of tasks, from the draft to the agent. */
 interface TaskPrompts {
   queuedRequestPreviews: (taskId: string) => readonly QueuedRequestPreview[]
-  /** One of them is on its way out. */
+  /** True while a queued prompt of the task is being sent. */
   isSending: (taskId: string) => boolean
-  /** None of them goes out by itself. */
+  /** True if the task's queued prompts are not sent automatically. */
   waitsForUser: (taskId: string) => boolean
   removeQueuedTaskRequest: (taskId: string, requestId: string) => void
   sendQueuedTaskRequestNow: (taskId: string, requestId: string) => void
-  /** Of the selected task. */
+  /** Sends the draft of the selected task. */
   sendDraft: (late?: PendingImages) => void
-  /** The user's own draft stays as it is. */
+  /** Sends a prompt without changing the user's own draft. */
   sendPrompt: (options: TaskPromptOptions) => void
   stopActivePrompt: () => void
   appendWorkspaceSetupMessage: (taskId: string, body: string) => void
   upsertTaskOperation: (taskId: string, operation: TaskOperation) => void
 }
 
-/** All that the task screen is given. It is one screen for all tasks: selecting another one changes these values. */
+/** Properties of the task screen. All tasks share the same screen: selecting another task changes these values. */
 export interface TaskWorkspaceProps {
-  /** None while no task is selected. */
+  /** `undefined` while no task is selected. */
   task?: Task
-  /** Where there is no task to select, what its user makes next. */
+  /** What the user can create next, if there is no task to select. */
   firstStep?: { name: string; hint?: string; begin: () => void }
-  /** Whether there is a list of tasks. */
+  /** True if there is a list of tasks to choose from. */
   canChoose: boolean
   project: Project
   workflowId: string
   user: { id: string; email: string; gitUserName: string }
-  /** What the task branch was made from. */
+  /** The branch from which the task's branch was created. */
   targetBranch: string
   binding?: TaskWorkspaceBinding
   gitInfo: TaskGitInfo
-  /** The task or its branch has not been read yet. */
+  /** True until the task and its branch have been loaded. */
   taskContextPending: boolean
   models: KnownModels
   showStrikeTeamEntry: boolean
 
   messages: readonly TaskTimelineItem[]
-  /** None while no turn runs. */
+  /** `undefined` while no turn is running. */
   taskTurnPhase?: TaskTurnPhase
   chatSavedVisible: boolean
   codexProgress?: CodexProgressState

@@ -6,7 +6,7 @@ import type { GitSyncController } from '../git-sync/controller.ts'
 import { BranchPicker } from './branch-picker.tsx'
 import './push-targets.css'
 
-/** The branch that the task is pushed to, or another one that takes its place. */
+/** Lets the user push to the tracking branch or to another branch, which then replaces it. */
 export function PushTargets(props: { gitSync: GitSyncController; label: string }) {
   const { gitSync } = props
   const isCurrent = () => gitSync.syncMergeTargetKind() === 'current'

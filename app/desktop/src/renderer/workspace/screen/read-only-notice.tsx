@@ -22,7 +22,7 @@ interface ReadOnlyNoticeProps {
   state: TaskWorkspaceState
 }
 
-/** Why nothing can be done with the task, and what would change that. */
+/** Says why the task is read-only, and what would change that. */
 export function ReadOnlyNotice({ screen, state }: ReadOnlyNoticeProps) {
   const notice = () => {
     const status = screen.task?.status

@@ -9,11 +9,11 @@ import './setup-popover.css'
 interface SetupPopoverProps {
   project: Project
   setup: WorkspaceSetupController
-  /** Where the task has worked until now. */
+  /** The task's previous location. */
   location: WorkspaceLocation | undefined
 }
 
-/** Asks where the worktree of a task shall come from that has none, or whose repository has gone. */
+/** Asks where to create the worktree of a task that has none, or whose repository no longer exists. */
 export function SetupPopover(props: SetupPopoverProps) {
   const { setup } = props
   const [isChoosing, setChoosing] = createSignal(false)

@@ -7,7 +7,10 @@ import { createGitSyncController } from '../git-sync/controller.ts'
 import { createWorkspaceSetupController, type WorkspaceSetupController } from '../setup/controller.ts'
 import type { TaskWorkspaceProps } from './props.ts'
 
-/** What the shown task allows, and the two controllers that work on its worktree. */
+/**
+ * State of the task screen: what the shown task allows, and the controllers for Git operations and for the workspace
+ * setup.
+ */
 export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
   const task = () => props.task
   const binding = () => props.binding
@@ -18,7 +21,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
   const isTaskOwner = () => props.task?.ownerUserId === props.user.id
   const isTaskReadOnly = () => !isTaskOwner() || props.task?.status !== 'active'
   const isWorking = () => props.taskTurnPhase !== undefined
-  // What lies inside a submodule can neither be committed here nor is it in anybody's way.
+  // Changes inside a submodule cannot be committed here, and they do not block any operation.
   const hasGitChanges = () => props.gitInfo.changedFiles.some((file) => !file.isInsideSubmodule)
   const gitOperationState = (): GitOperationState | undefined => props.gitInfo.operationState
   const hasGitOperationConflict = () => Boolean(gitOperationState()?.conflictedFiles.length)
@@ -60,23 +63,26 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
   })
 
   const isBusy = () => isTaskReadOnly() || isWorking() || gitSync.syncMergeBusy()
-  /** Nobody may touch the task now, or somebody works on it already. */
+  /** True if the task is read-only, or if something is running or queued for it. */
   const occupied = () => isBusy() || props.prompts.queuedRequestPreviews(props.task?.id ?? '').length > 0
-  /** What waits for the user can go to another model than the one that has failed. */
+  /** If queued prompts wait for the user, they can be sent to another model than the one that failed. */
   const agentChoiceDisabled = () => (props.prompts.waitsForUser(props.task?.id ?? '') ? isBusy() : occupied())
-  /** What waits for the user. While somebody works, a pause without conflicts is only a step on the way. */
+  /**
+   * Returns the paused Git operation that the user has to continue. While something is running, a pause without
+   * conflicts is only an intermediate step.
+   */
   const pausedGitOperation = () =>
     hasGitOperationConflict() || !occupied() ? gitOperationState() : undefined
-  /** Where the worktree stands, if that is on no branch. */
+  /** The commit that is checked out, if HEAD is detached. */
   const detachedAt = () => (occupied() ? undefined : props.gitInfo.detachedAt)
-  /** Where a Sync & Push was to go that stopped at conflicts. */
+  /** Target of a Sync & Push that stopped at conflicts. */
   const stoppedPushTarget = () => (isReady() && !occupied() ? props.gitInfo.pushTarget : undefined)
-  /** Where nothing is pushed before the user has said so. */
+  /** Set if origin is not the project's repository. Nothing is pushed there until the user has confirmed it. */
   const originMismatch = createMemo(() => (isTaskReadOnly() ? undefined : props.gitInfo.originMismatch))
   const baseQuickActionDisabled = () =>
     !hasWorktree() || occupied() || setup.isCurrentTaskSetupRunning() || hasGitOperationConflict()
   const readyQuickActionDisabled = () => props.taskContextPending || baseQuickActionDisabled() || !isReady()
-  /** Why the quick actions are disabled, where only the user can change that. */
+  /** Says why the quick actions are disabled, if only the user can change that. */
   const waitingPromptHint = () =>
     props.prompts.waitsForUser(props.task?.id ?? '') && !isBusy() ? t('promptWaits') : undefined
   const [fastModeEnabled, setFastModeEnabled] = createSignal(false)
@@ -84,7 +90,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
   return {
     gitSync,
     setup,
-    /** Only shows itself as yet: no agent knows of it. */
+    /** Only changes the switch itself so far: no agent uses this setting. */
     fastModeEnabled,
     setFastModeEnabled,
     isTaskReadOnly,

@@ -18,7 +18,7 @@ interface TaskComposerProps {
   onSent: () => void
 }
 
-/** Where the user writes to the task's agent. */
+/** Composer for prompts to the task's agent. */
 export function TaskComposer(props: TaskComposerProps) {
   const { screen, state } = props
   const { drafts, prompts } = screen
@@ -87,7 +87,7 @@ export function TaskComposer(props: TaskComposerProps) {
   )
 }
 
-/** Whoever keeps the agent from the worktree. */
+/** Returns the name of the operation that blocks the worktree for the agent. */
 function workerName(taskId: string): string | undefined {
   const job = worktreeJobOf(taskId)
   return job && ((job.kind === 'git' && job.operation?.title) || t('workspaceSetup'))

@@ -5,7 +5,7 @@ import { emptyFolder, git } from '../../../main/workspace/testing/repositories.t
 import { normalizeTaskWorkspaceBinding } from '../bindings-file.ts'
 import { newTask, openTaskScreen } from '../testing/task-screen.ts'
 
-/** A screen whose task has a worktree in the user's own checkout. */
+/** Opens the screen of a task with a worktree in the user's own checkout. */
 async function openReadyScreen() {
   const task = newTask()
   const screen = openTaskScreen(task)
@@ -133,7 +133,7 @@ test.each(['existing-repo', 'managed-clone'] as const)(
     expect(binding()).toMatchObject({ setupStatus: 'ready', permissionMode: 'auto' })
     expect(screen.selectDirectory).toHaveBeenCalledOnce()
 
-    // A reset gives the folder up, and leaves the agent as it is.
+    // A reset discards the folder, but keeps the agent's settings.
     setup.resetTaskWorkspace()
     expect([setup.currentSetupError(), setup.setupOpen()]).toEqual(['', true])
     const other = emptyFolder()
@@ -186,7 +186,7 @@ test('a Git that cannot tell changes nothing, and nobody has to repair anything 
   expect(setup.showWorkspaceReset()).toBe(false)
   writeFileSync(settings, before)
   onRefreshGitInfo.mockClear()
-  // Whoever comes back from mending it need not wait.
+  // A user who returns after fixing the problem does not have to wait.
   window.dispatchEvent(new Event('focus'))
   await vi.waitUntil(() => setup.currentWorkspaceStatus() === 'ready', 4000)
   expect(onRefreshGitInfo).toHaveBeenCalledOnce()

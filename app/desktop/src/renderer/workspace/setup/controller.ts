@@ -35,10 +35,14 @@ const MAX_STEPS = 80
 
 export type WorkspaceSetupController = ReturnType<typeof createWorkspaceSetupController>
 
-/** Gives the shown task its worktree, watches over it and mends it. What runs belongs to its task, whatever the
- * user looks at meanwhile. */
+/**
+ * Creates, validates and repairs the worktree of the shown task. A running job stays with its task, whatever is shown
+ * meanwhile.
+ */
 export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
-  /** The task that the user sets up by hand: what is chosen there is not meant for the next one. */
+  /**
+   * ID of the task for which the setup dialog is open. The user's choice must not apply to the next task that is shown.
+   */
   const [openTask, setOpenTask] = createSignal('')
   const setupOpen = () => openTask() !== '' && openTask() === input.task()?.id
   const setSetupOpen = (open: boolean) => void setOpenTask((open && untrack(input.task)?.id) || '')
@@ -70,7 +74,7 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
   const show = (taskId: string, change: Partial<SetupDisplay>) =>
     displays.update(taskId, (shown = idle) => ({ ...shown, ...change }))
 
-  /** Asks for the repository unless it is known which one is wanted. */
+  /** Sets up the task's workspace. Asks for the repository unless `wanted` contains it. */
   async function setupTaskWorkspace(
     mode: RepositoryChoice['setupMode'],
     wanted?: RepositoryChoice & Pick<WorkspaceSetupInput, 'location'>,
@@ -90,7 +94,7 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
       logWorkspaceEvent('error', 'setup_unavailable', details)
       return show(task.id, { error: 'Workspace setup is available only inside the desktop runtime.' })
     }
-    // Read now: while the user chooses a folder, another task may come on the screen.
+    // Read the values now, because another task may be shown while the user selects a folder.
     const wishes = untrack(() => describeWorkspace(input, task, binding))
     isAsking = true
     try {
@@ -104,18 +108,18 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
     }
   }
 
-  /** Where the user has looked for a place. */
+  /** Sets up the task in a directory that the user has selected and that has already been checked. */
   async function setupTaskAt(location: WorkspaceLocation, found: DirectoryDetectionResult): Promise<void> {
     const task = untrack(input.task)
     if (!task) return
     const chosen = await withProxyPath(location, task.projectId, task.id)
-    // Another task may have come on the screen.
+    // Another task may be shown by now.
     if (untrack(input.task)?.id !== task.id) return
     const repository = foundRepository(found)
     await setupTaskWorkspace(repository.setupMode, { ...repository, location: chosen })
   }
 
-  /** The record of the work tells how it goes. */
+  /** Starts the setup job, which reports the progress. */
   async function startSetup(
     { workspace }: DesktopBridge,
     request: WorkspaceSetupInput,
@@ -136,7 +140,7 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
     }
   }
 
-  /** Asks for the place when it is not known, or when nothing is left of it. */
+  /** Repairs the workspace. Asks for a location if none is known, or if nothing is left there. */
   async function repairWorkspace(): Promise<void> {
     const task = untrack(input.task)
     const isBlocked = () =>
@@ -169,7 +173,7 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
     const found = path
       ? await getBridge()?.workspace.detectDirectory({ location: binding?.location, path, ...project })
       : undefined
-    // Another task may have come on the screen.
+    // Another task may be shown by now.
     if (untrack(input.task)?.id !== task.id) return
     if (wanted && (!found || found.existingRepoPath)) return setupTaskWorkspace(wanted.setupMode, wanted)
     if (found?.error) show(task.id, { error: found.error })

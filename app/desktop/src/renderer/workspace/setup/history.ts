@@ -1,6 +1,6 @@
 import type { SetupStep } from '@quillmere/domain/workspace-records'
 
-/** What the task's conversation keeps of a set-up. */
+/** Returns the message about a finished setup that is added to the task's conversation. */
 export function formatWorkspaceSetupHistory(steps: readonly SetupStep[], worktreePath: string): string {
   const achieved = steps
     .filter(({ level, status }) => level === 'success' || status === 'ready')

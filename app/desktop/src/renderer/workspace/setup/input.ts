@@ -14,11 +14,11 @@ import { DEFAULT_THINKING_LEVEL } from '../../models/lookup.ts'
 import { projectRepositoryPathFromTaskBinding } from './paths.ts'
 
 export interface WorkspaceSetupInputs {
-  /** The task on the screen. */
+  /** The task that is shown. */
   task: Accessor<Task | undefined>
   project: Accessor<Pick<Project, 'id' | 'name' | 'repositoryUrl' | 'preferredLanguage'>>
   workflowId: Accessor<string>
-  /** What the task branch is made from. */
+  /** The branch from which the task's branch is created. */
   targetBranch: Accessor<string>
   binding: Accessor<TaskWorkspaceBinding | undefined>
   user: Accessor<{ email: string; gitUserName: string }>
@@ -32,7 +32,10 @@ export interface WorkspaceSetupInputs {
   onRefreshGitInfo: () => void
 }
 
-/** From what a task gets its worktree back: the repository that it had, or the place that its user has wanted. */
+/**
+ * Returns the repository from which a task's worktree can be restored: the one that it had, or the one that the user
+ * selected.
+ */
 export function knownRepository(binding: TaskWorkspaceBinding | undefined): RepositoryChoice | undefined {
   if (!binding || !bindingWorktreePath(binding)) return binding?.wanted
   const existingRepoPath =
@@ -40,8 +43,10 @@ export function knownRepository(binding: TaskWorkspaceBinding | undefined): Repo
   return existingRepoPath ? { setupMode: 'existing-repo', existingRepoPath } : undefined
 }
 
-/** Asks the user for a folder on this machine; nothing when they choose none. A checkout of the project serves as it is,
- * also where a clone was to be made: that would lie inside it. */
+/**
+ * Asks the user for a folder on this machine. Resolves to `undefined` if none is selected. An existing checkout of the
+ * project is used as it is, even if a clone was requested: the clone would be inside the checkout.
+ */
 export async function chooseRepository(
   { config, filesystem, workspace }: DesktopBridge,
   mode: RepositoryChoice['setupMode'],
@@ -49,7 +54,7 @@ export async function chooseRepository(
   binding: TaskWorkspaceBinding | undefined,
 ): Promise<(RepositoryChoice & Pick<WorkspaceSetupInput, 'location'>) | undefined> {
   const paths = await config.getLocalPaths().catch(() => undefined)
-  // One that was moved often lies beside its old place.
+  // A repository that was moved is often next to its old location.
   const beside = knownRepository(binding)?.existingRepoPath?.replace(/[\\/][^\\/]*$/, '')
   const usual = mode === 'existing-repo' ? paths?.homePath : paths?.workspacesPath
   const path = await filesystem.selectDirectory({ defaultPath: beside || usual })
@@ -61,13 +66,13 @@ export async function chooseRepository(
   return { ...foundRepository(found), location }
 }
 
-/** What a directory holds, as a set-up asks for it. */
+/** Converts the result of a directory check into the form that a setup request needs. */
 export const foundRepository = (found: DirectoryDetectionResult): RepositoryChoice =>
   found.setupMode === 'existing-repo'
     ? { setupMode: 'existing-repo', existingRepoPath: found.existingRepoPath || found.path }
     : { setupMode: 'managed-clone', projectRoot: found.projectRoot || found.path }
 
-/** What a set-up has to know beside the repository. */
+/** Returns what a setup request contains beside the repository. */
 export const describeWorkspace = (
   input: WorkspaceSetupInputs,
   task: Task,
@@ -91,7 +96,7 @@ export const describeWorkspace = (
   worktreePath: binding?.worktreePath,
 })
 
-/** A new worktree changes nothing about the agent that the user has chosen for the task, nor what it may do. */
+/** Keeps the agent that the user has chosen for the task, and its permissions, when the task gets a new worktree. */
 export const keepChoices = (
   made: TaskWorkspaceBinding,
   before: TaskWorkspaceBinding | undefined,
@@ -101,8 +106,10 @@ export const keepChoices = (
   return { ...made, model, thinkingLevel, permissionMode, ...(selection && { selection }) }
 }
 
-/** What a task has until its first set-up has come to its end: the place that its user wants. Its repair asks for the
- * same again. */
+/**
+ * Returns the binding of a task until its first setup has finished. The binding stores the location that the user
+ * selected, so that a repair uses it again.
+ */
 export const unfinishedBinding = (
   request: WorkspaceSetupInput,
   before?: TaskWorkspaceBinding,
@@ -127,7 +134,10 @@ export const unfinishedBinding = (
   return keepChoices(binding, before)
 }
 
-/** The user chooses a new place. The task keeps its agent, and what that may do. */
+/**
+ * Returns a binding without a location, because the user selects a new one. The task keeps its agent and the agent's
+ * permissions.
+ */
 export const resetBinding = (binding: TaskWorkspaceBinding): TaskWorkspaceBinding => ({
   ...binding,
   ...withoutPlace,

@@ -13,7 +13,7 @@ interface Parts {
   addMessage(taskId: string, text: string): void
 }
 
-/** Gives each task the worktree that its set-up has made, also when an earlier page has begun it. */
+/** Stores the worktree of each finished setup in its task's binding, even if an earlier page started the setup. */
 export function followSetups(parts: Parts): void {
   logProgress()
   onCleanup(displays.clear)
@@ -39,7 +39,7 @@ export function followSetups(parts: Parts): void {
 }
 
 function logProgress(): void {
-  /** How many steps of each job the log has. */
+  /** Number of steps that have been logged, by job ID. */
   const logged = new Map<string, number>()
   createEffect(() => {
     for (const job of jobs()) {

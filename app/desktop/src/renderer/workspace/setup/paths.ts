@@ -2,7 +2,7 @@ import { pathSegment } from '@quillmere/domain/path-segment'
 import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { getBridge } from '../../lib/bridge.ts'
 
-/** The repository that holds a task's worktree; empty for a path outside of one. */
+/** Returns the repository that contains a task's worktree, or an empty string for any other path. */
 function stripWorktreePath(path: string): string {
   const marker = ['/.worktrees/', '\\.worktrees\\'].find((folder) => path.includes(folder))
   return marker ? path.slice(0, path.lastIndexOf(marker)) : ''
@@ -13,7 +13,9 @@ export const projectRepositoryPathFromTaskBinding = ({
   repoPath = '',
 }: TaskWorkspaceBinding): string => stripWorktreePath(worktreePath || repoPath) || stripWorktreePath(repoPath)
 
-/** The newest workspace of a project that is ready, for a new task to start from. */
+/**
+ * Returns the most recently updated workspace of a project that is ready, so that a new task can use its repository.
+ */
 export const reusableWorkspaceBindingForProject = (
   bindings: readonly TaskWorkspaceBinding[],
   projectId: string,
@@ -27,7 +29,10 @@ export const reusableWorkspaceBindingForProject = (
       undefined,
     )
 
-/** Where a task works. One on an SSH host has a local folder that stands in for its worktree. */
+/**
+ * Returns the location of a task's workspace. On an SSH host, the location includes a local folder that represents the
+ * worktree.
+ */
 export async function withProxyPath(
   location: WorkspaceLocation,
   projectId: string,
@@ -45,5 +50,5 @@ function joinLocalPath(root: string, ...parts: string[]): string {
   return [root.replace(/[/\\]+$/, ''), ...parts].join(separator)
 }
 
-/** An id as one folder name. */
+/** Converts an ID to the name of a folder. */
 const safePathSegment = (id: string) => pathSegment(id, { trim: true, fallback: 'default' })

@@ -19,7 +19,7 @@ import { idle, newStep, type SetupDisplay } from './display.ts'
 const WORKSPACE_VALIDATION_DEBOUNCE_MS = 350
 const WORKSPACE_VALIDATION_CACHE_TTL_MS = 5 * 60_000
 const VALIDATION_TIMEOUT_MS = 20_000
-/** Until Git or the host answers again, less and less often: each time fills the log. */
+/** Delays between retries while Git or the host does not respond. They grow, because each try adds lines to the log. */
 const ASK_AGAIN_MS = 5000
 const MAX_PAUSE_MS = 60_000
 
@@ -31,11 +31,11 @@ interface Options {
   binding: Accessor<TaskWorkspaceBinding | undefined>
   repositoryUrl: Accessor<string>
   targetBranch: Accessor<string>
-  /** An agent or Git works there: what looks broken may be a step on the way. */
+  /** True while an agent or Git is working in the worktree, which may look broken in between. */
   isOccupied: Accessor<boolean>
   displays: TaskMap<SetupDisplay>
   onSetWorkspaceBinding: (binding: TaskWorkspaceBinding) => void
-  /** What could not tell answers again. */
+  /** Called when Git or the host responds again. */
   onAnswering: () => void
 }
 
@@ -44,26 +44,26 @@ interface Check {
   pauseMs?: number
 }
 
-/** Stale: something else is shown, or the workspace is another one by now. */
+/** `stale`: another task is shown, or the workspace has changed meanwhile. */
 type Validation =
   | { outcome: 'ready'; binding: TaskWorkspaceBinding }
   | { outcome: 'broken'; error: string }
   | { outcome: 'unknown' | 'stale' }
 
-/** Every change of a binding makes another key. */
+/** Each change of a binding results in a new key. */
 const workspaceValidationKey = ({ taskId, updatedAt, worktreePath }: TaskWorkspaceBinding): string =>
   `${taskId}:${updatedAt}:${worktreePath}`
 
-/** Tells the log records of one check from those of another. */
+/** Distinguishes the log entries of one validation from those of another. */
 let validationRunId = 0
-/** When each key was last found to be in order. */
+/** When each key was last found valid, in epoch milliseconds. */
 const validatedWorkspaceKeys = new Map<string, number>()
 export const markValidationFresh = (binding: TaskWorkspaceBinding) =>
   validatedWorkspaceKeys.set(workspaceValidationKey(binding), Date.now())
 const isValidationFresh = (key: string) =>
   Date.now() - (validatedWorkspaceKeys.get(key) ?? 0) <= WORKSPACE_VALIDATION_CACHE_TTL_MS
 
-/** Checks the shown task's workspace whenever its binding changes, and on request. */
+/** Validates the shown task's workspace whenever its binding changes, and on request. */
 export function createWorkspaceValidation(options: Options) {
   const { displays, onSetWorkspaceBinding } = options
   const runs = createStaleGuard()
@@ -86,7 +86,7 @@ export function createWorkspaceValidation(options: Options) {
     options.binding()
     if (!options.isOccupied()) followShownBinding()
   })
-  /** Whoever comes back may have mended what was in the way. */
+  /** Validates at once when the user returns to the window, because they may have fixed the problem. */
   function askAtOnce(): void {
     const binding = shownBinding()
     const status = binding && untrack(() => displays.get(binding.taskId))?.status
@@ -125,13 +125,16 @@ export function createWorkspaceValidation(options: Options) {
     timer = setTimeout(async () => {
       if (shownKey() !== key || isSettingUp(shownBinding()!.taskId)) return
       const { outcome } = await validate({ silent: true, pauseMs })
-      // Looked at again when the work there has ended.
+      // Validate again when the work in the worktree has ended.
       if (outcome === 'stale' && lastValidationKey === key) lastValidationKey = ''
     }, delayMs)
   }
 
-  /** Checks the shown binding. A silent check is seen only when it fails, and not over what is shown of a broken workspace:
-   * that may be the reason why a set-up has failed. Without an answer another one follows after the pause. */
+  /**
+   * Validates the shown binding. A silent validation is shown only if it fails. It never replaces the result of a
+   * broken workspace, which may be the reason why a setup failed. If Git or the host does not respond, the validation
+   * is repeated after `pauseMs`.
+   */
   async function validate({ silent, pauseMs = ASK_AGAIN_MS }: Check): Promise<Validation> {
     const bridge = getBridge()
     const task = untrack(options.task)
@@ -142,7 +145,8 @@ export function createWorkspaceValidation(options: Options) {
         outcome: 'broken',
         error: 'Workspace validation is available only inside the desktop runtime.',
       }
-    // A check that was due would make this one stale, and a repair that waits for it would end without a word.
+    // Cancel the scheduled validation. It would make this one stale, and a repair that waits for the result would end
+    // without a message.
     clearTimeout(timer)
     const isNewest = runs.begin()
     const key = workspaceValidationKey(binding)
@@ -200,7 +204,10 @@ export function createWorkspaceValidation(options: Options) {
   return { validate }
 }
 
-/** Answers a failure as a result too. The main process goes on after the time is up; nobody reads its answer. */
+/**
+ * Returns a failure as a result instead of throwing it. After a timeout, the main process continues, but its response
+ * is ignored.
+ */
 async function askMainProcess(
   { workspace }: DesktopBridge,
   request: WorkspaceValidationRequest & { taskBinding: TaskWorkspaceBinding },

@@ -29,7 +29,7 @@ import { createWorkspaceSetupController } from '../setup/controller.ts'
 import { resetBinding } from '../setup/input.ts'
 import { followSetups } from '../setup/job-results.ts'
 
-/** The page's side of the bridge with the main process's own work behind the group workspace. */
+/** Fakes the page's bridge. The functions in `workspace` run the real code of the main process. */
 function installWorkspaceBridge() {
   const listeners = new Map<string, Set<(value: unknown) => void>>()
   const generateMessage = vi.fn(
@@ -97,7 +97,7 @@ const noGitInfo: TaskGitInfo = {
   changedFiles: [],
 }
 
-/** What the user asks for is done when the page has taken its result. */
+/** Makes each call wait until the page has processed the result of its job. */
 const untilTaken = <Controller extends object>(controller: Controller): Controller =>
   Object.fromEntries(
     Object.entries(controller).map(([name, member]) => [
@@ -111,7 +111,7 @@ const untilTaken = <Controller extends object>(controller: Controller): Controll
     ]),
   ) as Controller
 
-/** A task screen without its views: both controllers, and what the page around them keeps. */
+/** Opens a task screen without its views: both controllers, and the state that the page around them keeps. */
 export function openTaskScreen(shown = newTask()) {
   const main = installWorkspaceBridge()
   vi.stubGlobal('window', new EventTarget())
