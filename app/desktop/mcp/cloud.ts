@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import type { UsageContext } from '@quillmere/domain/agent-turn'
-// The whole `z` would bring its texts in forty languages, which each start of an agent would read.
+// Import the namespace, not `z`: `z` also contains the messages in forty languages, which each start of an agent would
+// load.
 import * as z from 'zod'
 import { askCloud } from '../src/main/network/ask-cloud.ts'
 import { extractErrorMessage } from '../src/main/network/error-message.ts'
@@ -15,7 +16,8 @@ const usageContext = z.object({
   turnId: z.string().nullish(),
 } satisfies Record<keyof UsageContext, z.ZodType>)
 
-/** For whom the agent works right now. The application rewrites the file as turns come and go. */
+/** Returns the task and turn that the agent is working for. The application rewrites the file when turns start and
+ * end. */
 export const readUsageContext = async () =>
   usageContext.parse(JSON.parse(await readFile(process.env.QUILLMERE_USAGE_CONTEXT_FILE ?? '', 'utf8')))
 
@@ -27,9 +29,10 @@ export class CloudError extends Error {
   }
 }
 
-/** Calls the cloud as the signed-in user, as the page does. Fails with the service's own sentence. */
+/** Sends a request to the cloud as the signed-in user, like the page. Throws an error with the message of the
+ * service. */
 export async function callCloud(method: string, path: string, body?: unknown): Promise<unknown> {
-  // Without a token the service itself says what is missing.
+  // If there is no token, send the request anyway: the service returns the right error message.
   const token = await readFile(QUILLMERE_RUNTIME_TOKEN_FILE ?? '', 'utf8').catch(() => '')
   const { status, body: said } = await askCloud(`${QUILLMERE_API_BASE_URL?.replace(/\/+$/, '')}${path}`, {
     method,

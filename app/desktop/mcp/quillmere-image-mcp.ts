@@ -1,4 +1,4 @@
-// Lets an agent generate images through the service's gateway.
+// Tool server that lets an agent generate images through the service's gateway.
 import { randomUUID } from 'node:crypto'
 import { appendFileSync, mkdirSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
@@ -33,7 +33,7 @@ function extensionOf(bytes: Buffer): string {
   return bytes.toString('latin1', 0, 4) === 'RIFF' ? 'webp' : 'png'
 }
 
-/** One line in the application's log of the day. */
+/** Writes a line to the application's log file of the current day. */
 function log(level: 'info' | 'warn', event: string, details: Record<string, unknown>): void {
   const ts = new Date().toISOString()
   const line = JSON.stringify({ ts, level, scope: 'agent.image', event, details })
@@ -71,7 +71,7 @@ server.registerTool(
         structuredContent: { images: paths.map((localPath) => ({ localPath })) },
       }
     } catch (error) {
-      // The message may repeat the prompt.
+      // Log only the name of the error: its message may contain the prompt.
       const reason = error instanceof CloudError ? { status: error.status } : { error: nameOf(error) }
       log('warn', 'image_generation_failed', { ...details(), ...reason })
       throw error

@@ -1,4 +1,4 @@
-// Lets an agent read and write the todos of the task that it works for.
+// Tool server that lets an agent read and write the todos of its task.
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
 import { type TodoInput, todoKinds, todoPriorities, todoStatuses } from '@quillmere/domain/cloud-records'
@@ -12,7 +12,7 @@ const fields = {
   title: z.string().min(1),
   detail: text,
   kind,
-  // The page shows "blocked" as "CLOSED".
+  // "blocked" is excluded because the page shows it as "CLOSED".
   status: z.enum(todoStatuses).exclude(['blocked']).optional(),
   priority: z
     .enum(todoPriorities)
@@ -58,7 +58,8 @@ async function listTodos(path: string, wanted: Record<string, string | undefined
   }
 }
 
-/** The user may ask about a todo of another task of the project. */
+/** Updates a todo. If the current task has no such todo, looks for it in the other tasks of the project, because the
+ * user may ask about those, too. */
 async function updateTodo(id: string, changes: object): Promise<unknown> {
   const { project, ...task } = await currentTask()
   const change = (path: string) => callCloud('PATCH', `${path}/${encodeURIComponent(id)}`, changes)
@@ -102,7 +103,7 @@ server.registerTool(
     inputSchema: {
       ...fields,
       title: fields.title.optional(),
-      // "." and ".." would name something else than a todo.
+      // "." and ".." would change the path of the request.
       id: z.string().regex(/[^.]/).describe('As listed'),
     },
   },

@@ -59,8 +59,8 @@ export function clientOfChoice({
   return AGENT_CLIENTS[runtimeId].label
 }
 
-/** Builds the registry of the catalog and the given models. If it is invalid, throws an error that lists every problem.
- */
+/** Builds the registry of the catalog and the given models. If it is invalid, throws an error that lists every
+ * problem. */
 export function buildAgentRuntimeRegistry(
   customModels: readonly AgentModelOption[] = [],
 ): AgentRuntimeRegistry {

@@ -52,8 +52,8 @@ export interface GitJob extends BaseJob<GitOperationResult | RemoteBranchList> {
 
 export interface SetupJob extends BaseJob<WorkspaceSetupResult> {
   kind: 'setup'
-  /** Set if the set-up was started on the task's screen. It can then be cancelled by this id, and the conversation shows
-   * its result. */
+  /** Set if the set-up was started on the task's screen. It can then be cancelled by this id, and the conversation
+   * shows its result. */
   jobId?: string
   steps: SetupStep[]
 }

@@ -168,8 +168,8 @@ export function normalizeAgentSelectionV2(value: unknown): AgentSelection | unde
 
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
-/** Maximum nesting of parameters, which are flat today. The limit keeps a damaged record from causing a stack overflow.
- */
+/** Maximum nesting of parameters, which are flat today. The limit keeps a damaged record from causing a stack
+ * overflow. */
 const MAX_PARAMETER_DEPTH = 16
 
 /** Returns a copy of a JSON value, or `undefined` if any part of it isn't JSON. */
@@ -281,8 +281,8 @@ export function agentRuntimeExecutionProvider({
 export const agentRuntimeRequestModelId = ({ provider, model }: AgentSelectionResolution): string =>
   provider.transport === 'quillmere-gateway' ? model.id : model.upstreamModelId
 
-/** Returns the same string for equal choices, whatever the order of their parameters. Live sessions are stored by it.
- */
+/** Returns the same string for equal choices, whatever the order of their parameters. Used as the key of live
+ * sessions. */
 export const agentSelectionFingerprint = (selection: AgentSelection): string =>
   [selection.runtimeId, selection.providerId, selection.modelId, stableJson(selection.parameters)].join(
     '\u0001',

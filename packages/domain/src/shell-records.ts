@@ -32,8 +32,8 @@ export interface LocalPathsInfo {
   homePath: string
   /** The suggested folder for managed clones. It may not exist yet. */
   workspacesPath: string
-  /** Folder in which the cloud service on this machine saves its e-mails. Absent for the real service, which sends
-   * them. */
+  /** File in which the cloud service on this machine saves its newest e-mail. Absent for the real service, which sends
+   * e-mails. */
   mailPath?: string
 }
 

@@ -24,8 +24,8 @@ export const bindingLocation = (binding: TaskWorkspaceBinding | null | undefined
 export const bindingWorktreePath = (binding: TaskWorkspaceBinding | null | undefined): string =>
   binding?.worktreePath || binding?.repoPath || ''
 
-/** Returns the trimmed target of an SSH location. Throws if it begins with a hyphen: `ssh` would take it for an option.
- */
+/** Returns the trimmed target of an SSH location. Throws if it begins with a hyphen: `ssh` would take it for an
+ * option. */
 export function checkedSshTarget(target: string | null | undefined): string {
   const text = (target ?? '').trim()
   if (!text) throw new Error('SSH target is required.')

@@ -278,8 +278,8 @@ export interface TaskGitInfo {
   aheadFromBase?: number
   changedFiles: GitChangedFile[]
   operationState?: GitOperationState
-  /** "origin/<branch>": the target of a Sync & Push that a conflict has stopped. Set until the branch is pushed there.
-   */
+  /** "origin/<branch>": the target of a Sync & Push that a conflict has stopped. Set until the branch is pushed
+   * there. */
   pushTarget?: string
   /** The commit of this branch's latest `git stash` entry. The entry's index isn't used, because stashes of other tasks
    * change it. */

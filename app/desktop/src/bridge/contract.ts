@@ -110,8 +110,8 @@ import type {
   WorkspaceValidationResult,
 } from '@quillmere/domain/workspace-records'
 
-/** Everything that the page may ask of the main process, and everything that it may be told. Both sides take
- * their types from this table, and the page's object `quillmere` is made from it. */
+/** All requests that the page can send to the main process, and all events that it can receive. Both sides get their
+ * types from this table, and the page's global object `quillmere` is created from it. */
 
 declare const signature: unique symbol
 interface Request<F> {
@@ -136,15 +136,15 @@ export const contract = {
   },
   session: {
     read: ask<() => AuthSession | null>(),
-    /** Answers when the system's key store does, which may ask its user first. */
+    /** Like `read`, but waits for the system's key store, which may ask the user for permission first. */
     readLate: ask<() => AuthSession | null>(),
-    /** Stores only while the session with the token `replaces` is stored; null stores in any case. */
+    /** Stores a session. Unless `replaces` is null, does so only while the session with that token is stored. */
     save: ask<(session: AuthSession, replaces: string | null) => boolean>(),
-    /** Removes the stored session if it has this token. */
+    /** Deletes the stored session if it has this token. */
     clear: ask<(token: string) => boolean>(),
   },
   cloud: {
-    /** Sends a call to the cloud, and never a second time. */
+    /** Sends a request to the cloud. Never retries it. */
     send: ask<(call: CloudCall) => CloudResponse>(),
   },
   updates: {
@@ -165,7 +165,7 @@ export const contract = {
   cache: {
     readJson: ask<(key: string) => unknown>(),
     writeJson: ask<(key: string, value: unknown) => boolean>(),
-    /** Writes a list of which only the end has changed: `items` are all from the place `start` on. */
+    /** Replaces the end of a stored list, from the index `start` on, by `items`. */
     writeListEnd: ask<(key: string, start: number, items: unknown[]) => boolean>(),
     deleteJson: ask<(key: string) => boolean>(),
   },
@@ -191,7 +191,7 @@ export const contract = {
     getFileDiff: ask<(input: TaskFileRequest) => TaskFileDiff>(),
     listFiles: ask<(input: TaskFilesRequest) => WorkspaceFileListing>(),
     readTextFile: ask<(input: TaskFilePreviewRequest) => WorkspaceTextFile>(),
-    /** Copies a file to where the user wants it. False if they cancel. */
+    /** Copies a file to a location that the user selects. Returns false if the user cancels. */
     saveFileAs: ask<(input: TaskFileRequest) => boolean>(),
     readImageFile: ask<(input: TaskFilePreviewRequest) => WorkspaceImageFile>(),
     listProjectWiki: ask<(request: ProjectWikiRequest) => ProjectWikiListing>(),
@@ -212,7 +212,7 @@ export const contract = {
     forcePushTask: ask<(input: TaskBranchRequest) => GitOperationResult>(),
     replaceTaskBranch: ask<(input: TaskBranchRequest) => GitOperationResult>(),
     abortGitOperation: ask<(input: TaskWorkspaceRequest) => GitOperationResult>(),
-    // The page calls none of these yet.
+    // The page does not use the following requests yet.
     listGitCommits: ask<(input: TaskCommitLogRequest) => GitCommitLog>(),
     listWiki: ask<(input: TaskWorkspaceRequest) => TaskWikiListing>(),
     readWikiFile: ask<(input: TaskFilePreviewRequest) => WikiFileResult>(),
@@ -221,24 +221,24 @@ export const contract = {
     onSetupTaskProgress: push<WorkspaceSetupProgressEvent>(),
     onSetupTaskComplete: push<WorkspaceSetupCompleteEvent>(),
   },
-  /** What is at work, and what came of it: see `Job`. */
+  /** Running jobs and their results. See `Job`. */
   work: {
-    /** For a page that loads. */
+    /** Returns all jobs. Called when the page loads. */
     list: ask<() => Job[]>(),
-    /** The same again at every beginning, step and end. */
+    /** Sends all jobs again whenever one starts, makes progress or ends. */
     onChange: push<Job[]>(),
-    /** The page has kept the result, and the record goes. */
+    /** Deletes a finished job. Called after the page has stored its result. */
     take: ask<(id: string) => boolean>(),
-    /** Stops a Git operation where it waits. What moves files comes to its end. */
+    /** Stops a Git operation that is waiting. A step that changes files finishes first. */
     stopGit: ask<(id: string) => boolean>(),
-    /** Ends the agents and set-ups of a task, chat, workflow or project that is destroyed or left; without an id all of
-     * them, for signing out. Git comes to its end. Answers when nothing of it is at work any more. Whoever asks drops
-     * the prompts that wait in the page first, or they would begin the next turn. */
+    /** Ends the agents and set-ups of a task, chat, workflow or project that is deleted or left. Without an id, ends
+     * all of them, for signing out. Git operations finish first. Resolves when none of these jobs is running any more.
+     * The caller must first drop the prompts that wait in the page, because they would start the next turn. */
     end: ask<(id?: string) => boolean>(),
-    /** Whether the agent of a task has left a command running, such as a server. */
+    /** True if the agent of a task has left a command running, such as a server. */
     hasCommands: ask<(taskId: string) => boolean>(),
-    /** Ends the agent of a task that its user has closed, with such commands. A turn that still works comes to its end
-     * first; by then the task may be open again. */
+    /** Ends the agent of a task that the user has closed, and the commands that it left running. A running turn
+     * finishes first. If the task has been reopened by then, the agent is kept. */
     close: ask<(taskId: string) => boolean>(),
     reopen: ask<(taskId: string) => boolean>(),
   },
@@ -270,7 +270,8 @@ export const contract = {
     cancelCodexTurn: ask<(turn: TurnOfTask) => AgentTurnCancelResult>(),
     startQuickMessageTurn: ask<(request: QuickMessageTurnRequest) => QuickMessageTurnResult>(),
     cancelQuickMessageTurn: ask<(turn: TurnOfChat) => AgentTurnCancelResult>(),
-    /** Where the conversation's agent works on this machine; `path` is what its user has chosen. */
+    /** Returns the folder on this machine in which the conversation's agent works. `path` is the folder that the user
+     * has chosen, if any. */
     getQuickMessageWorkspacePath:
       ask<
         (request: { userId: string; conversationId: string; path?: string }) => QuickMessageWorkspaceFolder
@@ -280,7 +281,7 @@ export const contract = {
     onAgentTurnRuntimeEvent: push<AgentTurnRuntimeState>(),
     onCodexPhase0Progress: push<AgentProgressEvent>(),
     onCodexAssistantDelta: push<AssistantDelta>(),
-    // The page calls none of these yet.
+    // The page does not use the following requests yet.
     saveCustomModel: ask<(draft: CustomModelDraft) => WithKeyMark<CustomModelConfig>[]>(),
     deleteCustomModel: ask<(id: string | { id: string }) => WithKeyMark<CustomModelConfig>[]>(),
     generateLocalCommitMessage: ask<(request: LocalCommitMessageRequest) => LocalCommitMessageResult>(),
@@ -304,7 +305,7 @@ type Call<F> = F extends (...args: infer Args) => infer Answer
   : never
 type Value<Entry> = Entry extends Push<infer V> ? V : never
 
-/** The global object `quillmere` of the page. */
+/** The type of the page's global object `quillmere`. */
 export type DesktopBridge = {
   platform: string
   version: string
@@ -315,7 +316,7 @@ export type DesktopBridge = {
   }
 }
 
-/** The name of a push event, as "group.name". */
+/** The name of an event, as "group.name". */
 export type PushEvent = { [G in Group]: `${G}.${PushNames<G> & string}` }[Group]
 export type PushValue<E extends PushEvent> = E extends `${infer G extends Group}.${infer Name}`
   ? Name extends keyof Contract[G]
@@ -323,9 +324,9 @@ export type PushValue<E extends PushEvent> = E extends `${infer G extends Group}
     : never
   : never
 
-/** The window whose page sent a request; it outlives a reload of the page. */
+/** The window whose page sent a request. It stays the same when the page reloads. */
 export interface Caller {
-  /** Sends an event to this window alone; dropped when it has closed. */
+  /** Sends an event to this window only. Does nothing if the window is closed. */
   push<E extends PushEvent>(event: E, value: PushValue<E>): void
 }
 
@@ -333,7 +334,7 @@ type Handler<F> = F extends (...args: infer Args) => infer Answer
   ? (caller: Caller, ...args: Args) => Awaited<Answer> | Promise<Awaited<Answer>>
   : never
 
-/** Work functions of one group. */
+/** The handlers for the requests of a group. */
 export type Handlers<G extends Group> = {
   [Name in RequestNames<G>]: Handler<Signature<Contract[G][Name]>>
 }

@@ -1,6 +1,6 @@
 import { type AllHandlers, type Caller, contract } from './contract.ts'
 
-/** Runs the work function of one request. The name comes from the page, so it counts only when the table has it. */
+/** Calls the handler of a request. The name comes from the page, so it is only accepted if the contract contains it. */
 export async function dispatch(
   handlers: AllHandlers,
   caller: Caller,

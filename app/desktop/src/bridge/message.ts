@@ -1,6 +1,6 @@
 import type { DesktopBridge } from './contract.ts'
 
-/** What the page and the main process say to each other, as JSON. */
+/** The messages between the page and the main process, sent as JSON. */
 export interface PageMessage {
   id: number
   op: string
@@ -9,5 +9,5 @@ export interface PageMessage {
 export type MainMessage =
   { id: number; value: unknown } | { id: number; error: string } | { event: string; value: unknown }
 
-/** The members of the page's object that are no operations. */
+/** The properties of the page's object `quillmere` that are plain values. */
 export type BridgeInfo = Pick<DesktopBridge, 'platform' | 'version' | 'appInfo'>

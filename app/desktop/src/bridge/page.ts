@@ -1,7 +1,7 @@
 import { contract, type DesktopBridge } from './contract.ts'
 import type { BridgeInfo, MainMessage, PageMessage } from './message.ts'
 
-/** Makes the page's object from the table. `receive` is to be called with every message of the main process. */
+/** Creates the page's object `quillmere` from the contract. Call `receive` with every message from the main process. */
 export function createBridge(
   info: BridgeInfo,
   send: (message: PageMessage) => void,
@@ -15,14 +15,14 @@ export function createBridge(
     (...args: unknown[]) =>
       new Promise((resolve, reject) => {
         const id = ++lastId
-        // JSON has no form for it: a handler would get null in place of what it takes by default.
+        // JSON would turn a trailing `undefined` into null, and the handler's default value would not be used.
         while (args.length > 0 && args.at(-1) === undefined) args.pop()
-        // A value without a JSON form throws here and rejects the request.
+        // Throws for a value that JSON cannot represent, which rejects the request.
         send({ id, op, args })
         waiting.set(id, { resolve, reject })
       })
 
-  /** A document without a JSON form is like one that could not be written. */
+  /** Resolves with false for a document that JSON cannot represent, as for one that could not be written. */
   const writeJson = (key: string, value: unknown) =>
     ask('cache.writeJson')(key, value).catch((error) => {
       if (!(error instanceof TypeError)) throw error
@@ -32,7 +32,7 @@ export function createBridge(
     })
 
   const subscribe = (event: string) => (callback: (value: unknown) => void) => {
-    // An object of its own for each registration: the same callback may be registered twice.
+    // Create an object for each subscription, because the same callback may be subscribed twice.
     const subscription = { callback }
     const all = subscriptions.get(event) ?? new Set()
     subscriptions.set(event, all.add(subscription))

@@ -1,4 +1,4 @@
-/** Whom the machine trusts beside those that Node knows, such as the authority of a company. */
+/** Certificates that this machine trusts in addition to those built into Node, such as those of a company. */
 import { execFile } from 'node:child_process'
 import { readdir, readFile } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'
@@ -8,7 +8,7 @@ import { windowsProgram } from '../../host/system-programs.ts'
 
 const certificateErrors = /ISSUER_CERT|LEAF_SIGNATURE|SELF_SIGNED_CERT|CERT_UNTRUSTED/
 
-/** Whether a connection has failed since nobody known vouches for the other side. */
+/** True if a connection failed because the server's certificate has no trusted issuer. */
 export const isCertificateError = (error: unknown): boolean =>
   certificateErrors.test(String(((error as Error).cause as NodeJS.ErrnoException | undefined)?.code))
 
@@ -22,7 +22,7 @@ export async function machineTrust(): Promise<SecureContext> {
 
 const textOf = (path: string) => readFile(path, 'latin1').catch(() => '')
 
-/** The files and folders that the user's own programs are told of. */
+/** Reads the files and folders in the environment variables that other programs use for certificates. */
 function namedFiles(): Promise<string>[] {
   const { SSL_CERT_FILE, NODE_EXTRA_CA_CERTS, SSL_CERT_DIR = '' } = process.env
   const folders = SSL_CERT_DIR.split(delimiter).filter(Boolean)
@@ -46,7 +46,7 @@ const asPem = `Get-ChildItem Cert:\\LocalMachine\\Root, Cert:\\CurrentUser\\Root
   '-----BEGIN CERTIFICATE-----'; [Convert]::ToBase64String($_.RawData, 'InsertLineBreaks'); '-----END CERTIFICATE-----' }`
 
 async function systemCertificates(): Promise<string> {
-  // Newer versions of Node ask the system by themselves.
+  // Newer versions of Node can read the system's certificates themselves.
   const { getCACertificates } = tls as typeof tls & { getCACertificates?(kind: 'system'): string[] }
   if (getCACertificates && process.platform !== 'linux') return getCACertificates('system').join('\n')
   const ask = async (command: string, args: string[]) => {
@@ -55,7 +55,7 @@ async function systemCertificates(): Promise<string> {
   }
   switch (process.platform) {
     case 'darwin':
-      // Only an administrator adds to this one; everybody's own also holds what nobody has to trust.
+      // Only administrators can add certificates to this keychain. A user's own keychain also contains untrusted ones.
       return ask('/usr/bin/security', ['find-certificate', '-a', '-p', '/Library/Keychains/System.keychain'])
     case 'win32':
       return ask(windowsProgram('WindowsPowerShell\\v1.0\\powershell.exe'), [

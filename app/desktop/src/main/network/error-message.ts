@@ -1,7 +1,7 @@
 import { STATUS_CODES } from 'node:http'
 import { cutText } from '@quillmere/domain/text'
 
-/** The sentence in what a service answers. A gateway's error page says no more than its status. */
+/** Returns the error message in a response. For the HTML error page of a gateway, returns only the HTTP status. */
 export function extractErrorMessage(said: string, status: number): string {
   const words = sentenceIn(said.trim())
   if (words && !/^\s*</.test(words)) return cutText(words, 2000)
@@ -19,12 +19,13 @@ function sentenceIn(said: string): string {
   }
 }
 
-/** Services keep it under different names, some in a list. Some have only a code. */
+/** Finds the message in a parsed response. Services use different field names, some return a list, and some only a
+ * code. */
 function findSentence(value: unknown): string | undefined {
   if (typeof value === 'string') return value
   if (typeof value !== 'object' || value === null) return undefined
   const fields = value as Record<string, unknown>
-  // Of a check of the whole request, which says of each field apart what is wrong with it.
+  // An entry of a validation error, which has a message for each invalid field.
   if (Array.isArray(fields.loc) && typeof fields.msg === 'string')
     return `${fields.loc.join('.')}: ${fields.msg}`
   for (const name of ['error', 'message', 'detail', 'msg', '0', 'code']) {

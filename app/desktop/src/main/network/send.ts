@@ -1,5 +1,5 @@
-/** The one way out to other machines: through the proxy that the user's own programs take, and trusting whom the
- * machine trusts. Also the tool servers go this way. */
+/** Sends all HTTP requests to other machines, also those of the tool servers. Uses the proxy settings and the trusted
+ * certificates that the user's other programs use. */
 import http from 'node:http'
 import https from 'node:https'
 import type { SecureContext } from 'node:tls'
@@ -11,18 +11,18 @@ export interface Call {
   headers?: http.OutgoingHttpHeaders
   body?: string | Uint8Array
   signal?: AbortSignal
-  /** Takes a connection of its own. One that was used before may be closing just now, and nobody could tell whether the
-   * call has arrived. */
+  /** Opens a new connection. A reused one may be closing at this moment, and then nobody could tell whether the request
+   * has arrived. */
   alone?: boolean
-  /** How long the connection may take to come about. */
+  /** Maximum time for opening the connection. */
   connectMs?: number
-  /** How long nothing may pass in either direction. Models think for minutes without a byte. */
+  /** Maximum time without data in either direction. Models may think for minutes without sending a byte. */
   idleTimeoutMs?: number
 }
 
-/** Nothing was sent. */
+/** Thrown if no connection could be opened, so nothing was sent. */
 export class NotConnectedError extends Error {
-  /** Which proxy the connection was to go through. */
+  /** The host of the proxy, if one was used. */
   readonly proxy: string | undefined
   constructor(cause: Error, proxy: string) {
     super(cause.message, { cause })
@@ -31,18 +31,20 @@ export class NotConnectedError extends Error {
 }
 
 const keepAliveMs = 10_000
-/** Each call through it has a connection of its own, which takes up the other side's last session: half the way. */
+/** Agents that open a new connection for each request. They resume the server's last TLS session, which halves the
+ * number of round trips. */
 const alwaysNew = { http: new http.Agent(), https: new https.Agent() }
 let trust: Promise<SecureContext> | undefined
 
-/** Answers as soon as the other side does; what it says is still coming in then. */
+/** Sends a request. Resolves when the response headers have arrived; the body may still be arriving. */
 export async function send(url: string, call: Call = {}): Promise<http.IncomingMessage> {
   const used = await trust
   try {
     return await sendOnce(url, call, used)
   } catch (error) {
     if (used || !isCertificateError(error)) throw error
-    // Most machines trust nobody whom Node does not know, and asking them takes a moment.
+    // Read the machine's certificates only after an error: most machines trust none besides Node's, and reading them
+    // takes a moment.
     trust ??= machineTrust()
     return sendOnce(url, call, await trust)
   }
@@ -61,7 +63,7 @@ async function sendOnce(
     (alone ? alwaysNew[isSecure ? 'https' : 'http'] : undefined)
   return new Promise((resolve, reject) => {
     const headers = {
-      // Firewalls refuse calls without a name, and let those of the page through.
+      // Firewalls reject requests without a user agent and accept the one of the page.
       'user-agent': process.env.QUILLMERE_USER_AGENT || 'Quillmere',
       ...call.headers,
       ...(body !== undefined && { 'content-length': Buffer.byteLength(body) }),
@@ -86,7 +88,7 @@ async function sendOnce(
       if (isSecure ? secureConnecting : connecting) socket.once(isSecure ? 'secureConnect' : 'connect', begin)
       else begin()
     })
-    // Its answer would pass for that of the other side.
+    // Otherwise the proxy's error response would be taken for the server's.
     request.once('proxyConnect', ({ statusCode, statusText }) => {
       if (isSecure && statusCode !== 200)
         request.destroy(new Error(`The proxy refuses the connection: ${statusCode} ${statusText}`))
@@ -96,7 +98,7 @@ async function sendOnce(
     request.once('close', () => clearTimeout(tooLate))
     request.once('error', (error) => {
       if (!isConnected) return reject(new NotConnectedError(error, proxy))
-      // The other side has closed a connection that was kept, at the moment in which it was used again.
+      // The server closed an idle connection at the moment when it was reused, so retry on a new one.
       if (request.reusedSocket && !alone && !isAnswered && 'code' in error && error.code === 'ECONNRESET')
         return resolve(sendOnce(url, { ...call, alone: true }, secureContext))
       reject(error)
@@ -112,11 +114,12 @@ export const isOnThisMachine = (url: string): boolean =>
 function proxyFor(url: string): string {
   if (isOnThisMachine(url)) return ''
   const proxy = getProxyForUrl(url)
-  // One that is written without "http://" would be spoken to as the other side is.
+  // If the variable contains no scheme, `getProxyForUrl` adds the one of the target URL. The proxy itself expects HTTP.
   return Object.values(process.env).includes(proxy) ? proxy : proxy.replace(/^\w+:/, 'http:')
 }
 
-/** Most machines have none, so the programs for them are read only here. */
+/** Returns an agent for the proxy, if there is one. Loads the proxy packages only then, because most machines have no
+ * proxy. */
 async function proxyAgent(
   url: string,
   proxy: string,

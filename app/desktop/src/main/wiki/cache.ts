@@ -1,4 +1,4 @@
-/** The copy of a project's repository from which its documents are read on any remote branch. */
+/** The bare clone of a project's repository, from which documents of any remote branch are read. */
 import { join } from 'node:path'
 import type { ProjectWikiRequest } from '@quillmere/domain/wiki-records'
 import { quillmereRuntimePath } from '../shell/home.ts'
@@ -20,20 +20,20 @@ export function projectWikiCachePath({ projectId, projectName, repositoryUrl }: 
   return bareCachePath(join(quillmereRuntimePath(), 'project-wiki-cache'), slug, repositoryUrl)
 }
 
-/** Makes the cache if need be. Fetches when asked to, and into a cache that holds no branch yet. */
+/** Creates the cache if it does not exist. Fetches if requested, or if the cache contains no branches yet. */
 export async function ensureProjectWikiCache(request: ProjectWikiRequest): Promise<string> {
   const path = projectWikiCachePath(request)
   await (request.refresh ? updateBareCache : ensureBareCache)(path, request.repositoryUrl)
   return path
 }
 
-/** What the cache holds, after a fetch only if there is nothing yet. */
+/** Opens the objects in the cache. Fetches only if the cache contains no branches yet. */
 export const openProjectWikiObjects = (request: ProjectWikiRequest): Promise<CacheObjects> => {
   const path = projectWikiCachePath(request)
   return openObjects(path, () => ensureBareCache(path, request.repositoryUrl))
 }
 
-/** The branches as "origin/<name>", in the order that people expect. */
+/** Returns the branches as "origin/<name>", in alphabetical order. */
 export async function listProjectWikiBranches(cachePath: string): Promise<string[]> {
   const args = ['for-each-ref', '--format=%(refname)', `${remotes}origin`]
   return outputLines((await runGitInBareCache(cachePath, args)).stdout)
@@ -42,7 +42,7 @@ export async function listProjectWikiBranches(cachePath: string): Promise<string
     .sort((left, right) => left.localeCompare(right))
 }
 
-/** The commit that a branch points to. */
+/** Returns the commit that a branch points to. */
 export async function resolveProjectWikiRevision(cachePath: string, branch: string): Promise<string> {
   const args = ['rev-parse', '--verify', '--quiet', `${remotes}${branch}^{commit}`]
   const revision = await runGitInBareCache(cachePath, args).then(

@@ -5,16 +5,16 @@ import { shellQuoteForRemoteCommand } from '../workspace/shell-quote.ts'
 
 const MAX_DIRECTORIES = 32
 
-/** Names from outside must not begin lines of their own. */
+/** Removes line breaks from a value from outside, so that it cannot add lines to the prompt. */
 const line = (value: string | undefined) => (value ?? '').replace(/[\r\n\t]+/g, ' ').trim()
 
-/** What the agent reads in place of the rules of a task. */
+/** Returns the prompt for a question about the wiki. It replaces the rules of a task. */
 export function buildWikiChatPrompt(input: WikiChatStartInput): string {
   const directories = [...new Set((input.wikiDirectories ?? []).map(line))]
     .filter(Boolean)
     .slice(0, MAX_DIRECTORIES)
   const branch = line(input.branch)
-  // Agents run the commands as they stand, and a branch may be called "a;touch${IFS}x".
+  // Agents run these commands unchanged, and a branch may be named "a;touch${IFS}x".
   const argument = /^[\w./-]+$/.test(branch) ? branch : shellQuoteForRemoteCommand(branch)
   return `This is a Quillmere project WIKI Q&A request.
 Answer the question by inspecting the selected remote branch in the local bare Git cache.

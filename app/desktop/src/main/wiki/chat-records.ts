@@ -1,5 +1,5 @@
 import { isRecord } from '@quillmere/domain/checks'
-/** Stored and older chats, checked field by field. */
+/** Validates stored chats, also those of earlier versions, field by field. */
 import {
   WIKI_CHAT_SESSION_SCHEMA_VERSION,
   type WikiChatContext,
@@ -10,7 +10,7 @@ import { storedSelection, textOr, trimmedText } from './fields.ts'
 
 const now = () => new Date().toISOString()
 
-/** Nothing for what is no chat of this user and project. */
+/** Returns `undefined` if the value is no chat of this user and project. */
 export function normalizeWikiChatSession(
   value: unknown,
   userId: string,
@@ -62,7 +62,7 @@ function normalizeWikiChatContext(value: unknown): WikiChatContext | undefined {
 
 const MAX_LEGACY_MESSAGES = 200
 
-/** What a chat holds that an earlier version kept in the page, or nothing. */
+/** Returns the content of a chat that an earlier version stored in the page, or `undefined` if there is none. */
 export function readLegacyWikiChat(
   legacy: unknown,
 ): Pick<WikiChatSession, 'threadId' | 'messages'> | undefined {

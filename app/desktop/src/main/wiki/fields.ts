@@ -1,4 +1,4 @@
-/** Readers for the fields of stored records. */
+/** Helpers that read the fields of stored records. */
 import {
   type AgentSelection,
   normalizeAgentSelectionV2,
@@ -10,7 +10,7 @@ export const textOr = <Default>(value: unknown, fallback: Default): string | Def
 
 export const trimmedText = (value: unknown): string => textOr(value, '').trim()
 
-/** The stored choice of model, or the one that the older pair of fields means. */
+/** Returns the stored choice of model, also from the two fields that older records have instead. */
 export function storedSelection(record: Record<string, unknown>): AgentSelection | undefined {
   const selection = normalizeAgentSelectionV2(record.selection)
   if (selection) return selection

@@ -1,4 +1,4 @@
-/** The wiki's records of each user, one small JSON file each. */
+/** Reads and writes the wiki records of each user. Each record is a small JSON file. */
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { normalizePathSegment, quillmereWikiRuntimePath } from '../shell/home.ts'
@@ -12,7 +12,8 @@ export const navigationPath = (userId: string): string => join(userFolder(userId
 export const chatSessionPath = (userId: string, projectId: string): string =>
   join(userFolder(userId), 'sessions', `${normalizePathSegment(projectId, 'project')}.json`)
 
-/** Nothing for a missing or damaged file. Fails for one that cannot be read now: the next write would replace it. */
+/** Reads a record. Returns `undefined` if the file is missing or damaged. Throws if the file cannot be read at the
+ * moment, because the next write would otherwise replace it. */
 export async function readRecord(path: string): Promise<unknown> {
   const text = await retryTransient(() => readFile(path, 'utf8')).catch((error) => {
     if (error.code !== 'ENOENT') throw error
@@ -25,6 +26,6 @@ export async function readRecord(path: string): Promise<unknown> {
   }
 }
 
-/** Writes of one file follow each other, each with the record as it was when it was asked for. */
+/** Writes a record as it is at the time of the call. Several writes of the same file run one after another. */
 export const writeRecord = (path: string, record: object): Promise<void> =>
   writeFileSafely(path, `${JSON.stringify(record)}\n`, { mode: 0o600 })

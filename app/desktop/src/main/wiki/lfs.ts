@@ -1,15 +1,15 @@
-/** Files under Git LFS. Git itself holds only a few lines that tell which content is meant. */
+/** Reads files stored with Git LFS. Git itself contains only a pointer: a few lines that identify the content. */
 import { dirname } from 'node:path'
 import { runGitInBareCache } from '../workspace/git/bare-cache.ts'
 import { runGitForBytes } from '../workspace/git/run.ts'
 
-/** No pointer is as long. */
+/** Size limit in bytes. All pointers are smaller. */
 export const LFS_POINTER_LIMIT = 1024
 const MAX_DOWNLOAD_MS = 30_000
 
 interface LfsPointer {
   text: string
-  /** Of the content. */
+  /** Size of the content in bytes. */
   size: number
 }
 
@@ -19,19 +19,20 @@ export function readLfsPointer(content: Buffer): LfsPointer | undefined {
   return size === undefined ? undefined : { text, size: Number(size) }
 }
 
-/** By cache, until when its server is not asked again. Else each picture of a document would wait for one that keeps
- * silent, as those of companies do for people at home. */
+/** Until when the LFS server of a cache is not asked again, by cache path. Otherwise each image of a document would
+ * wait for a server that does not respond, such as a company's server when the user works from home. */
 const unresponsiveServers = new Map<string, number>()
 const UNRESPONSIVE_MS = 60_000
 
-/** From the cache, or from the server the first time. */
+/** Returns the content for a pointer. It is downloaded the first time and then read from the cache. */
 export async function readLfsContent(
   cachePath: string,
   revision: string,
   { text, size }: LfsPointer,
 ): Promise<Buffer> {
   if (Date.now() < (unresponsiveServers.get(cachePath) ?? 0)) throw new Error(unavailable)
-  // A repository can name a server of its own. Git LFS looks for it in the files of a checkout.
+  // A repository can specify its own LFS server in `.lfsconfig`. Git LFS reads that file only in a checkout, so pass
+  // the address on.
   const ownServer = ['config', `--blob=${revision}:.lfsconfig`, 'lfs.url']
   const server = await runGitInBareCache(cachePath, ownServer).then(
     ({ stdout }) => ['-c', `lfs.url=${stdout.trim()}`],
@@ -41,7 +42,7 @@ export async function readLfsContent(
   const signal = AbortSignal.timeout(MAX_DOWNLOAD_MS)
   try {
     const { stdout } = await runGitForBytes(args, dirname(cachePath), { input: text, signal })
-    // The user's settings can keep Git LFS from downloading: it then answers the pointer.
+    // If the user's settings disable downloads, Git LFS returns the pointer itself.
     if (stdout.length !== size) throw new Error(unavailable)
     return stdout
   } catch (error) {

@@ -1,4 +1,4 @@
-/** The kinds of resources that documents may use. */
+/** Types of the files that documents can use, by extension. */
 const WIKI_ASSET_MIME_TYPES = new Map([
   ['.avif', 'image/avif'],
   ['.css', 'text/css'],
@@ -17,6 +17,6 @@ const WIKI_ASSET_MIME_TYPES = new Map([
   ['.woff2', 'font/woff2'],
 ])
 
-/** By the path's ending, in any letter case. */
+/** Returns the MIME type for a path's extension, in any letter case. */
 export const wikiAssetMimeType = (path: string): string | undefined =>
   WIKI_ASSET_MIME_TYPES.get(path.slice(path.lastIndexOf('.')).toLowerCase())

@@ -1,5 +1,5 @@
 import { isRecord } from '@quillmere/domain/checks'
-/** Where each user was in the wiki. */
+/** Stores which project and documents each user last opened in the wiki. */
 import {
   emptyWikiNavigationState,
   WIKI_NAVIGATION_SCHEMA_VERSION,

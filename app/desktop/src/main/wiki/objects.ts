@@ -1,5 +1,5 @@
-/** Reads the objects of a cache. Two processes of Git answer all questions about a document and its resources: to start
- * one takes far longer than to answer. */
+/** Reads Git objects from a cache. Two long-running Git processes serve all requests for a document and its resources,
+ * because starting a process takes much longer than reading an object. */
 import { dirname } from 'node:path'
 import { workspaceProcessEnv } from '../workspace/child-env.ts'
 import { runGitInBareCache } from '../workspace/git/bare-cache.ts'
@@ -9,7 +9,7 @@ interface GitObject {
   id: string
   type: string
   size: number
-  /** Of an object that was read. */
+  /** Empty unless the content was requested. */
   content: Buffer
 }
 
@@ -19,7 +19,7 @@ interface Questions {
 }
 
 export interface CacheObjects {
-  /** What a name stands for, without its content; nothing when there is no such object. */
+  /** Returns the object with this name, without its content, or `undefined` if there is none. */
   find(name: string): Promise<Omit<GitObject, 'content'> | undefined>
   read(id: string): Promise<Buffer>
 }
@@ -27,7 +27,8 @@ export interface CacheObjects {
 const IDLE_MS = 1000
 const open = new Map<string, CacheObjects>()
 
-/** `prepare` lays out the cache: Git reads its settings when it starts. */
+/** Opens a cache. `prepare` creates it if necessary. That must happen first, because Git reads the cache's settings
+ * when it starts. */
 export async function openObjects(cachePath: string, prepare: () => Promise<void>): Promise<CacheObjects> {
   if (!open.has(cachePath)) await prepare()
   return open.get(cachePath) ?? startReading(cachePath)
@@ -37,7 +38,7 @@ function startReading(cachePath: string): CacheObjects {
   const [finder, reader] = [startQuestions(cachePath, '--batch-check'), startQuestions(cachePath, '--batch')]
   let timer: NodeJS.Timeout | undefined
   let asked = 0
-  /** The processes end once nobody asks any more. */
+  /** Sends a request to one of the processes. Both exit after a short time without requests. */
   async function ask(questions: Questions, name: string): Promise<GitObject | undefined> {
     clearTimeout(timer)
     asked++
@@ -57,7 +58,7 @@ function startReading(cachePath: string): CacheObjects {
   }
   const objects: CacheObjects = {
     async find(name) {
-      // One question is one line.
+      // Each request is a single line, so a name with a line break needs a command of its own.
       if (!name.includes('\n')) return ask(finder, name)
       const found = await runGitInBareCache(cachePath, ['rev-parse', '--verify', name]).catch(() => undefined)
       return found && ask(finder, found.stdout.trim())
@@ -72,7 +73,8 @@ function startReading(cachePath: string): CacheObjects {
   return objects
 }
 
-/** Git answers each line with "<id> <type> <size>", and then with the content if it was asked for that too. */
+/** Starts a Git process that reads objects. It answers each line with "<id> <type> <size>" and, in the mode `--batch`,
+ * the content. */
 function startQuestions(cachePath: string, mode: '--batch-check' | '--batch'): Questions {
   const { stdin, stdout, exited } = launch('git', ['--git-dir', cachePath, 'cat-file', mode], {
     cwd: dirname(cachePath),
@@ -81,7 +83,7 @@ function startQuestions(cachePath: string, mode: '--batch-check' | '--batch'): Q
   const waiting: { resolve(object: GitObject | undefined): void; reject(error: Error): void }[] = []
   let hasEnded = false
 
-  /** Takes the first answer from what has arrived; tells how many bytes it needs if it is not all there. */
+  /** Parses the first answer in the received data. If it is incomplete, returns the number of bytes that it needs. */
   function takeAnswer(arrived: Buffer): { rest: Buffer } | { needs: number } {
     const lineEnd = arrived.indexOf(10)
     if (lineEnd < 0) return { needs: arrived.length + 1 }
@@ -90,7 +92,7 @@ function startQuestions(cachePath: string, mode: '--batch-check' | '--batch'): Q
     const start = lineEnd + 1
     const hasContent = id !== undefined && mode === '--batch'
     const end = start + (hasContent ? Number(size) : 0)
-    // A line break follows the content.
+    // The content is followed by a line break.
     const next = end + (hasContent ? 1 : 0)
     if (arrived.length < next) return { needs: next }
     const object = id ? { id, type, size: Number(size), content: arrived.subarray(start, end) } : undefined
@@ -101,7 +103,7 @@ function startQuestions(cachePath: string, mode: '--batch-check' | '--batch'): Q
   let needed = 1
   stdout.on('data', (chunk: Buffer) => {
     parts.push(chunk)
-    // Joined once an answer is whole, and not with each piece of it.
+    // Join the chunks only when an answer is complete, not for each chunk.
     if (parts.reduce((sum, { length }) => sum + length, 0) < needed) return
     let arrived: Buffer = Buffer.concat(parts)
     for (let taken = takeAnswer(arrived); ; taken = takeAnswer(arrived)) {

@@ -75,7 +75,7 @@ export async function listProjectWiki(input: ProjectWikiRequest): Promise<Projec
   }
 }
 
-/** Nothing for a commit without a wiki. */
+/** Lists the wiki's documents and resources in a commit. Both are empty if the commit has no wiki. */
 async function listProjectWikiEntries(
   cachePath: string,
   revision: string,
@@ -95,7 +95,8 @@ async function listProjectWikiEntries(
   }
 }
 
-/** Nothing for the root itself, the folder around it, and submodules. Git writes "<mode> <type> <id>\t<path>". */
+/** Parses a line of `git ls-tree`: "<mode> <type> <id>\t<path>". Returns `undefined` for submodules, for the wiki's
+ * root folder and for the folder that contains it. */
 function parseProjectWikiTreeEntry(line: string): WikiEntry | undefined {
   const [, kind, id, absolutePath = ''] = /^\d+ (\w+) (\w+)\t(.*)$/s.exec(line) ?? []
   const type = { tree: 'directory' as const, blob: 'file' as const }[kind ?? '']
@@ -105,13 +106,14 @@ function parseProjectWikiTreeEntry(line: string): WikiEntry | undefined {
   return { name: posix.basename(path), path, absolutePath, type, depth: path.split('/').length - 1, version }
 }
 
-/** One sentence. Git's own reason needs to be told what it is about. */
+/** Returns the error in one sentence. Git's own messages don't say what failed, so the fallback text comes before
+ * them. */
 const wikiFailureText = (error: unknown, fallback: string): string =>
   error instanceof CommandError
     ? `${fallback.slice(0, -1)}: ${failureOf(error).sentence}`
     : failureText(error, fallback)
 
-/** What the reads of documents and of their resources have in common. */
+/** Normalizes the request to read a document or one of its resources. */
 function readRequest(input: ProjectWikiFileRequest) {
   const request = withTrimmedTexts(input)
   const branch = normalizeProjectWikiBranch(request.branch)
@@ -125,13 +127,14 @@ function checkTexts(request: ProjectWikiFileRequest): void {
   if (missing) throw new Error(missing)
 }
 
-/** Finds a file of a branch. Only the tip that the reader has seen counts, since a document and its resources belong
- * together; but a resource that is still the same does so on the next one, too. */
+/** Finds a file on a branch. If the request names a revision, that must still be the latest commit, because a document
+ * and its resources belong together. Resources that have not changed since that revision are accepted, too. */
 async function findFile(request: ProjectWikiFileRequest, about: { filePath: string; absolutePath: string }) {
   const objects = await openProjectWikiObjects(request)
   const revision = (await objects.find(`refs/remotes/${request.branch}^{commit}`))?.id
   if (!revision) throw new Error(`Branch ${request.branch} was not found.`)
-  // As it was listed: a name may hold what paths of other systems are written with.
+  // First try the exact path from the list: a file name may contain characters that normalization replaces, such as
+  // backslashes.
   const listed = `${wikiTreeRoot}/${request.filePath}`
   const file =
     (await objects.find(`${revision}:${listed}`)) ?? (await objects.find(`${revision}:${about.absolutePath}`))

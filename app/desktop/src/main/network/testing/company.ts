@@ -1,5 +1,5 @@
-/** The network of a company: a service that only its proxy reaches, with a certificate that only its own authority has
- * signed. */
+/** Simulates a company's network: its service can only be reached through its proxy, and has a certificate signed by
+ * the company's own authority. */
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
@@ -16,7 +16,8 @@ export async function portOf(server: Server): Promise<number> {
   return (server.address() as AddressInfo).port
 }
 
-/** `service` is the port of a plain server on this machine. From inside it is https://models.company. */
+/** Starts the network. `service` is the port of an HTTP server on this machine. Inside the network, the server is
+ * https://models.company. */
 export async function startCompany(service: number) {
   const folder = mkdtempSync(join(tmpdir(), 'company-'))
   const openssl = (...args: string[]) => execFileSync('openssl', args, { cwd: folder, stdio: 'pipe' })
@@ -48,7 +49,7 @@ export async function startCompany(service: number) {
   )
   const securePort = await portOf(secure)
 
-  /** What the proxy was asked to reach. */
+  /** The addresses that were requested from the proxy. */
   const reached: string[] = []
   const proxy = http.createServer((request, response) => {
     reached.push(request.url ?? '')
