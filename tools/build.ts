@@ -162,7 +162,7 @@ const steps: Step[] = [
         // Agents wait for the tool servers at every start. Half of that time is spent reading the script.
         minify: true,
       })
-      // The scripts have no file extension, so Node reads their module type from this package.json.
+      // Remove the scripts' file extension. Node then reads their module type from the package.json below.
       for (const entry of entries) {
         const script = join(folder, basename(entry, '.ts'))
         renameSync(`${script}.js`, script)

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 
-/** The C# compiler that is part of Windows. It supports C# 5. */
+/** Path of the C# compiler that is part of Windows. It supports C# 5. */
 export const csharpCompiler = join(
   process.env.SystemRoot ?? '',
   ...['Microsoft.NET', 'Framework', 'v4.0.30319', 'csc.exe'],

@@ -41,8 +41,8 @@ function writeBundle(installation: string): void {
   writeFileSync(join(installation, 'icon.icns'), macIcon(readFileSync(join(resources, `${icon}.png`))))
 }
 
-/** Contains no version, because an update changes only the files inside the bundle, not this one. Without the
- * processor, macOS takes a script for an Intel program and asks to install Rosetta. */
+/** The bundle's Info.plist. It contains no version, because updates change other files of the bundle, but not this one.
+ * Without the processor, macOS takes a script for an Intel program and asks to install Rosetta. */
 const bundleInfo = `<?xml version="1.0" encoding="UTF-8"?>
 <!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
 <plist version="1.0">

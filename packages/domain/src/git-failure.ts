@@ -196,7 +196,7 @@ function withoutRepeats(lines: string[]): string[] {
 const empty =
   /^(fatal: Could not read from remote repository\.|Please make sure you have the correct access rights|and the repository exists\.|error: failed to push some refs to .*|hint: .*|Aborting|husky - .*|ⓘ .*)$/
 
-/** Parses the message of a failed Git command. Any other message is returned as its own reason. */
+/** Parses the message of a failed Git command. For any other text, the text itself is the reason. */
 export function readGitFailure(message: string): GitFailure {
   const [command = '', host, args = '', code] =
     /^(?:ssh (\S+) )?(?:git (.*?) )?failed with code ([\w-]+): /s.exec(message) ?? []

@@ -8,7 +8,7 @@ export interface ServerQuirks {
   knowsNoPage: boolean
   /** Rejects requests without a user agent, as the firewalls of public services do. */
   wantsName: boolean
-  /** A firewall in front of the service takes code in a request body for an attack. */
+  /** Simulates a firewall that takes code in a request body for an attack and rejects the request. */
   mindsCode: boolean
   compresses: boolean
   /** Allows browsers to cache responses, as a proxy may that adds headers for web pages. */
