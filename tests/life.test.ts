@@ -155,7 +155,7 @@ describe.skipIf(!isInstalled('Xvfb'))('on a display', () => {
   test('a second start brings the window to the front and opens none', async () => {
     const { page } = app
     expect(await app.startAgain()).toEqual({ code: 0 })
-    // The machine has got another name on another network.
+    // Simulate that the machine has another name on another network.
     const lock = join(app.quillmereHome, 'session-data', 'SingletonLock')
     rmSync(lock)
     symlinkSync('old-name-42', lock)

@@ -1,4 +1,4 @@
-// The settings and the strike team preview, used by hand in the real application.
+// The settings and the strike team preview, operated as a user does in the real application.
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'

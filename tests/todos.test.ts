@@ -1,4 +1,4 @@
-// The todos of a project beside a task in the real application.
+// The todos of a project, shown next to a task in the real application.
 import type { TaskTodo, TodoInput } from '@quillmere/domain/cloud-records'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'

@@ -105,7 +105,7 @@ describe('Stop', () => {
     expect(await next).toMatchObject({ ok: true, finalMessage: 'Next.' })
     expect(await status()).toMatchObject({ running: false })
     expect((await seen()).text).toMatch(/Next\.$/)
-    // The page sends the session id that it has received, even if the turn was stopped before the session was saved.
+    // The page sends the thread id that it has received, even if the turn was stopped before the thread was saved.
     const { threadId } = stopped
     expect(await run('@say Last.', { threadId, model: 'claude-fable-5-claude-code' })).toMatchObject({
       ok: true,

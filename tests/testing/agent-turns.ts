@@ -1,4 +1,4 @@
-// Turns of agents through the built application and the page's own bridge.
+// Runs agent turns in the built application, through the page's own bridge.
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'

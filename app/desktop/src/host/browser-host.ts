@@ -50,7 +50,7 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
     throw new Error('The window has closed.')
   }
 
-  /** Aborts the most recent dialog of each window. */
+  /** The abort controller of each window's most recent dialog. */
   const asked = new WeakMap<Caller, AbortController>()
   /** Shows a system dialog. It does not block the window, so the user can open another one, which replaces the
    * first. */
@@ -179,7 +179,7 @@ async function reply(
 }
 
 /** Returns the scripts for every page. The isolated world comes first: it must listen before the page's script
- * sends. The page's script reads `pageInfo` as a free variable. */
+ * sends messages. The page's script reads `pageInfo` as a free variable. */
 function pageScripts({ scriptsFolder, info }: BrowserHostSettings) {
   const [isolated, page] = ['isolated-world.js', 'page-world.js'].map((name) =>
     readFileSync(join(scriptsFolder, name), 'utf8'),

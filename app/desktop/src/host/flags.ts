@@ -23,7 +23,7 @@ const unwantedFeatures = [
 /** Requests to this URL fail immediately: browsers refuse to connect to this port. */
 const unreachableUrl = 'https://localhost:1'
 
-/** Returns the command-line flags of the browser. The window first loads `port` on the host of the page. */
+/** Returns the command-line flags of the browser. The window first requests its page from `port` on the page's host. */
 export function browserFlags(
   { profileFolder, debugPort, apiOrigin }: FlagSettings,
   port: number,
@@ -82,7 +82,7 @@ function isHeadless(): boolean {
  * the first language. */
 function languageFlags({ LANGUAGE, LC_ALL, LC_MESSAGES, LANG } = process.env): string[] {
   if (process.platform !== 'linux') return []
-  // "zh_CN.UTF-8" is "zh-CN" here; "C" and "POSIX" name no language.
+  // Converts "zh_CN.UTF-8" to "zh-CN". Skips "C" and "POSIX", which name no language.
   const chosen = [...(LANGUAGE ?? '').split(':'), LC_ALL || LC_MESSAGES || LANG || '']
     .map((name) => name.replace(/[.@].*/, '').replace('_', '-'))
     .filter((tag) => /^[a-z]{2,3}(-[A-Z]{2})?$/.test(tag))

@@ -27,8 +27,8 @@ export interface PageSource {
   apiOrigin: string | undefined
 }
 
-/** Returns a file of the page. Reads it synchronously: at start-up, when the machine is busy, an asynchronous
- * read takes longer than the file itself. */
+/** Returns a file of the page. Reads it synchronously: at start-up, when the machine is busy, waiting for
+ * a thread takes longer than reading the file. */
 export function readPageFile(url: string, { folder, icon, apiOrigin }: PageSource): PageFile {
   let path: string
   try {

@@ -45,7 +45,7 @@ export interface BrowserExit {
 export interface BrowserPipe {
   /** Path of the browser's program. */
   command: string
-  /** Commands of one session are carried out in the order in which they were sent. */
+  /** Sends a command. The browser runs the commands of one session in the order in which they were sent. */
   send<Answer = void>(method: string, params?: object, sessionId?: string): Promise<Answer>
   /** Sends a command and ignores its response. For frequent commands. */
   post(method: string, params: object, sessionId?: string): void

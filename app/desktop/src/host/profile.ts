@@ -33,8 +33,8 @@ export function prepareProfile(profile: string): boolean {
   return window !== undefined
 }
 
-/** Returns the stored window bounds under the name that the browser reads. It writes them under the host name
- * split at its dots, but looks for the whole name. */
+/** Returns the stored window bounds under the name that the browser reads. The browser writes them
+ * under the host name split at its dots, but looks for the whole name. */
 function windowPlacement({ browser }: Preferences): Preferences | undefined {
   const name = `${new URL(pageOrigin).host}_/`
   let bounds = (browser as Preferences | undefined)?.app_window_placement

@@ -126,7 +126,7 @@ export function followWindows(pipe: BrowserPipe, options: WindowOptions): Readon
       return ignoreClosed(pipe.send(method, params))
     }
     const embedded = resourceType === 'Document' && !isWindow(frameId)
-    // A second start of the application also requests its first address before its window is closed.
+    // Ignore the first address: a second start of the application requests it before its window is closed.
     if (embedded && !isFirstAddress(request.url)) options.blockedFrame(request.url)
     if (embedded || !request.url.startsWith(`${pageOrigin}/`))
       // "Aborted" keeps the current document; other reasons replace it with an error page.

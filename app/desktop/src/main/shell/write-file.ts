@@ -75,7 +75,7 @@ async function writeBy(
     await retryTransient(() => rename(temporary, path))
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
-    // Many of these errors are shown to the user unchanged.
+    // Replace Node's message, because many of these errors are shown to the user unchanged.
     const { code = '' } = error as NodeJS.ErrnoException
     if (['ENOSPC', 'EDQUOT'].includes(code)) Object.assign(error as Error, { message: 'The disk is full.' })
     throw error
