@@ -53,7 +53,7 @@ export interface AgentLaunch {
 }
 
 export interface AgentSessionInput {
-  /** The user's folder name. */
+  /** The user's ID, as a folder name. */
   userId: string
   taskId: string
   projectId?: string

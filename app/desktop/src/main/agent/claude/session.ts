@@ -27,8 +27,8 @@ const modes = [
   ['acceptEdits', 'Accept Edits'],
 ] as const
 
-/** Settings that keep generated texts as we request them. They turn off the user's hooks, which could give the agent
- * more work, and the user's output style and language. */
+/** Settings for one-shot texts, so that they are written as requested. They turn off the user's hooks, which could
+ * make the agent do more work, and the user's output style and language. */
 const oneShotSettings = JSON.stringify({ disableAllHooks: true, outputStyle: 'default', language: '' })
 
 const newRules = 'These rules have changed. They replace those of your system prompt:'

@@ -72,7 +72,8 @@ export class CodexAppServer {
     return this.#rpc.request(method, params, options).catch((error) => this.#fail(error))
   }
 
-  /** Throws the reason why the process exited, if it did. Its pipe breaks before the exit is reported. */
+  /** Rejects with the reason why the process exited, or else with the error itself. The pipe of an exiting process
+   * breaks before its exit is reported. */
   async #fail(error: NodeJS.ErrnoException): Promise<never> {
     let exit: Exit | undefined
     const noteExit = (ended: Exit) => {

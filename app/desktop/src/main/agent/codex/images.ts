@@ -16,7 +16,7 @@ import {
 
 /** What an image belongs to. The same bytes from the same call always get the same name and ID. */
 interface ImageOwner {
-  /** The user's folder name. */
+  /** The user's ID, as a folder name. */
   userId: string
   taskId: string
   threadId: string

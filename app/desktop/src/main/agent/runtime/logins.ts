@@ -9,7 +9,7 @@ export const holdsLogin = (text: string): boolean =>
   redactSecrets(text) !== text || loginValues.some((pattern) => pattern.test(text))
 
 const loginValues = [
-  // ann:word@proxy
+  // Name and password in a URL, such as ann:word@proxy.
   /[^\s:/"']+:[^\s@/"']+@/,
   // Some services put a token into the URL's path or query.
   /https?:\/\/\S*\/(?=\w*[a-z])(?=\w*\d)\w{16,}\b/i,

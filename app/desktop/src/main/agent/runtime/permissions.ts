@@ -94,8 +94,8 @@ async function resolveAutoWritableRoots(cwd: string): Promise<string[]> {
 
 const knownGitFolders = new Map<string, { gitFolder: string; roots: string[]; layout: string }>()
 
-/** Returns a value that changes when the worktree's Git folders change. Returns undefined if `cwd` isn't a worktree:
- * Git may then have found the repository in a parent folder, so the result can't be cached. */
+/** Returns a value that changes when the worktree's Git folders change. Returns undefined if `cwd` isn't a linked
+ * worktree: Git may then have found the repository in a parent folder, so the result can't be cached. */
 function layoutOf(cwd: string, gitFolder: string): string | undefined {
   try {
     const files = [join(cwd, '.git'), join(gitFolder, 'commondir')].map((path) => lstatSync(path))

@@ -44,8 +44,8 @@ export async function askInChat(
       continue
     }
     // A text-only model rejects every request of a conversation that contains an image. Other models reject a single
-    // image that is too large or damaged, which says nothing about the next image. So repeat only this request
-    // without images.
+    // image that is too large or damaged, which says nothing about the next image. So send this request again without
+    // images, but don't remember that for later requests.
     if (!isAboutRequest(serviceError) || !hasImages(body)) throw serviceError
     const inWords = requestToChat(request, { ...quirks, rejectsImages: true })
     const second = await post(inWords.body)

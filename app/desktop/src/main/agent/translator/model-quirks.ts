@@ -11,11 +11,11 @@ export interface ModelQuirks {
   /** Fields that the service rejects in a request or its messages. */
   refusedFields?: string[]
   rejectsImages?: boolean
-  /** Rejects a tool call that is sent back without reasoning, even if the reasoning was empty. */
+  /** True if the service rejects a tool call that is sent back without reasoning, even if there was none. */
   wantsThoughts?: boolean
-  /** Rejects a user message directly after a tool result. */
+  /** True if the service rejects a user message directly after a tool result. */
   wantsWordsAfterTools?: boolean
-  /** Rejects two user messages in a row. */
+  /** True if the service rejects two user messages in a row. */
   wantsTurns?: boolean
 }
 

@@ -81,8 +81,7 @@ function listen(): Promise<number> {
 const maxHops = 5
 
 /** Sends a request and follows redirects. Many hosts redirect unencrypted requests and old paths to the right
- * address. A redirect to another host or to an unencrypted address isn't followed, because the key must not be
- * exposed. */
+ * address. A redirect to another host, or from https to http, isn't followed, because it would expose the key. */
 async function postTo(url: string, call: Call, way = 1): Promise<http.IncomingMessage> {
   const response = await send(url, call)
   const { statusCode = 0, headers } = response

@@ -40,7 +40,7 @@ const statuses: Record<string, number> = {
 }
 
 /** Returns the error from a response with a successful status. A service that has begun to answer can report an error
- * only within its answer. Other addresses don't send an answer at all. */
+ * only within its answer. Other responses contain no answer at all, such as a web page. */
 export function errorInResponse(said: string, error?: ServiceError | null): ModelServiceError {
   if (!error) {
     const words = said.replace(/<(script|style)\b.*?<\/\1>|<[^>]*>/gs, ' ').replace(/\s+/g, ' ')
