@@ -353,7 +353,7 @@ test('an index that somebody holds for a moment fails nothing and loses nothing'
   writeFiles(worktree, { 'a.txt': 'again\n' })
   expect(await commitTaskWorkspace({ taskBinding, message: 'x' })).toMatchObject({ ok: true })
 
-  // The lock of a commit that the user is making is respected.
+  // While a commit of the user is running, its lock is not removed.
   const hook = join(checkout, '.git/hooks/pre-commit')
   writeFiles(checkout, { '.git/hooks/pre-commit': '#!/bin/sh\nexec sleep 60\n' })
   chmodSync(hook, 0o755)

@@ -160,7 +160,7 @@ function assertSomethingToCommit({ entries }: WorktreeStatus): void {
     )
 }
 
-/** Fails if a new folder is a repository of its own. Git would not commit its files, but a pointer to a commit that
+/** Fails if a new folder is a repository of its own. In place of its files, Git would commit a pointer to a commit that
  * nobody else has. */
 function assertNoRepositoryInside({ entries }: WorktreeStatus): void {
   const folders = entries.filter(({ code, path }) => code === '??' && path.endsWith('/'))

@@ -13,9 +13,9 @@ import { changedSubmodules, submoduleArgs, updateSubmodules } from './submodules
 
 /** How a detached HEAD relates to a branch. */
 interface Detached {
-  /** True if all commits that the branch lacks were made here, on top of the branch. False for a checked-out tag or a
-   * colleague's commit. Also false if another ref contains such a commit, since it would be pushed with the task, or
-   * if the branch once had it, since somebody has removed it. */
+  /** True if the branch can be moved to HEAD: all commits that it lacks were made here, on top of the branch. This
+   * excludes a checked-out tag or a colleague's commit. It also excludes commits that another ref contains, since they
+   * would be pushed with the task, and commits that the branch once had, since they were removed from it. */
   isOnTop: boolean
   /** True if a branch, remote branch or tag contains the commit, so nothing is lost when the worktree leaves it. */
   isHeld: boolean

@@ -17,7 +17,7 @@ export interface KnownCommits {
   heldBy: (branch: string) => string[]
 }
 
-/** File in which a shell script stores these commits. The task is the script's first argument. */
+/** Path of the file with the known commits of a task, for shell scripts whose first argument is the task. */
 export const commitsFile = '$(git rev-parse --git-common-dir)/quillmere/commits/$1'
 
 /** Prints a line for each known commit, and stores the lines in a file of the repository if that is writable.

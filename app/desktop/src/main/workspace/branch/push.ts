@@ -40,7 +40,7 @@ interface PreparedPush {
 }
 
 /** Signs the commits of a local branch, and reads what a push to a branch of origin would add there. Fails if other
- * users could not check the result out. */
+ * users could not check out the result. */
 export async function preparePush(
   worktree: LocatedPath,
   taskBinding: TaskWorkspaceBinding | undefined,

@@ -36,7 +36,7 @@ async function listing(read: () => Promise<string[]>): Promise<RemoteBranchList>
   }
 }
 
-/** Lists the branches of origin that were fetched last. */
+/** Lists the branches of origin as of the last fetch. */
 export async function listTaskRemoteBranches({
   taskBinding,
 }: TaskWorkspaceRequest): Promise<RemoteBranchList> {
