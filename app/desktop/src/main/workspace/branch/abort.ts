@@ -15,8 +15,8 @@ import type { LocatedPath } from '../location.ts'
 import { backUpWorktree } from './backup.ts'
 import { requireTaskWorktreePath } from './task-worktree.ts'
 
-/** Gives up the operation that stopped half-way in a worktree, which brings its branch back as it was. What was done
- * since stays under a backup ref. */
+/** Aborts the paused operation of a worktree, which restores its branch. Work that was done since the operation began
+ * is saved under a backup ref. */
 export function abortGitOperation({ taskBinding }: TaskWorkspaceRequest): Promise<GitOperationResult> {
   let operationState: GitOperationState | undefined
   const describe = (_: unknown, message: string) => ({
@@ -42,8 +42,8 @@ export function abortGitOperation({ taskBinding }: TaskWorkspaceRequest): Promis
   })
 }
 
-/** Lets the abort remove the new files that Git had written before it gave up, by adding them to the index. Only those that
- * still are as in the target: anything else somebody has written since, and stays. */
+/** Adds the new files that Git wrote before it gave up to the index, so that the abort removes them. Only files that
+ * are still the same as in the target are added. All others were written since, and stay. */
 async function trackArrivedFiles(worktree: LocatedPath, target = 'HEAD'): Promise<void> {
   await gitChangeAt(worktree, ['reset', '--quiet'])
   const raw = ['--raw', '-z', '--no-renames', '--no-abbrev', '--diff-filter=A']

@@ -4,7 +4,7 @@ import type { LocatedPath } from '../location.ts'
 import { onIndexCopy } from './index-copy.ts'
 import { taskBranchBackupRef } from './plans.ts'
 
-/** Keeps a commit, HEAD if none is named, that an operation is about to take off its branch. */
+/** Saves a commit, by default HEAD, under a backup ref before an operation removes it from its branch. */
 export async function backUpHead(
   worktree: LocatedPath,
   taskId: string | undefined,
@@ -15,7 +15,7 @@ export async function backUpHead(
   await gitAt(worktree, ['update-ref', backupRef, commit])
 }
 
-/** Nobody need have told Git who they are. */
+/** Sets an author, because the user may not have configured one. */
 const backUpScript = `export GIT_AUTHOR_NAME=Quillmere GIT_AUTHOR_EMAIL=backup@localhost &&
   export GIT_COMMITTER_NAME=Quillmere GIT_COMMITTER_EMAIL=backup@localhost &&
   parent=HEAD &&
@@ -26,8 +26,9 @@ const backUpScript = `export GIT_AUTHOR_NAME=Quillmere GIT_AUTHOR_EMAIL=backup@l
   commit=$(git commit-tree -p "$parent" -m Worktree "$tree") &&
   git update-ref "$1" "$commit"`
 
-/** Keeps HEAD and, in commits on top of it, what is staged and every tracked file as it lies in the worktree. Also new
- * files in the place of those of `target`, to which the worktree returns: before 2.34 Git overwrites them. Answers the ref. */
+/** Saves HEAD and, in commits on top of it, the staged files and all tracked files of the worktree. Also saves new
+ * files that are in the way of files of `target`, to which the worktree returns: Git before 2.34 overwrites them.
+ * Returns the backup ref. */
 export async function backUpWorktree(
   worktree: LocatedPath,
   taskId: string | undefined,

@@ -4,7 +4,7 @@ import { pushStep, stoppable } from '../git/steps.ts'
 import type { LocatedPath } from '../location.ts'
 import { isAbortError } from '../process.ts'
 
-/** Makes a commit of what is staged. It can be stopped until it is there, such as in a hook. */
+/** Commits what is staged. The commit can be stopped until it exists, such as during a hook. */
 export async function commitStaged(worktree: LocatedPath, message: string): Promise<void> {
   const head = () => gitQuery(worktree, ['rev-parse', '--verify', '--quiet', 'HEAD']).catch(() => undefined)
   const before = await head()

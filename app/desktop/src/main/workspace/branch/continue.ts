@@ -8,7 +8,8 @@ import type { LocatedPath } from '../location.ts'
 import { backUpHead } from './backup.ts'
 import { commitStaged } from './commit-staged.ts'
 
-/** Lets a paused operation take what is staged into its commit, under that commit's own message, and go on. */
+/** Continues a paused operation. What is staged becomes part of the commit at which the operation stopped, with that
+ * commit's own message. */
 export async function continueOperation(
   worktree: LocatedPath,
   taskId: string | undefined,
@@ -17,7 +18,7 @@ export async function continueOperation(
   message: string,
 ): Promise<void> {
   const { kind, command = kind, originalHead } = paused
-  // When a rebase ends, the branch leaves the commits that it had.
+  // When a rebase ends, its branch no longer contains the old commits.
   if (kind === 'rebase' && originalHead) await backUpHead(worktree, taskId, originalHead)
   pushStep('info', `Continuing ${gitOperationLabel(kind).toLowerCase()}...`, 'creating-worktree')
   const go = (how: '--continue' | '--skip') => gitChangeAt(worktree, [command, how])
@@ -25,7 +26,7 @@ export async function continueOperation(
 
   if (!isStaged) return void (await go(leavesOutNothing(paused) ? '--continue' : '--skip'))
   if (paused.message) {
-    // Git itself would take every line for a comment that begins with "#", as "#42 Mend the login" does.
+    // Git itself would remove every line that begins with "#" as a comment, such as "#42 Mend the login".
     await commit(withoutConflictList(paused.message))
     if (await readGitOperationState(worktree)) await go('--continue')
     return
@@ -33,7 +34,7 @@ export async function continueOperation(
   try {
     await go('--continue')
   } catch (error) {
-    // Between two commits of a rebase Git takes no changes by itself.
+    // Between two commits of a rebase, Git does not commit staged changes by itself.
     const { status } = await readWorktree(worktree)
     const isStuck = kind === 'rebase' && conflictedPaths(status).length === 0
     if (!isStuck || status.entries.every(isInsideSubmodule)) throw error
@@ -42,8 +43,9 @@ export async function continueOperation(
   }
 }
 
-/** Whether an operation goes on by itself when nothing has changed. Elsewhere Git wants to hear that the commit at which
- * it stopped is left out, since it came to nothing. A patch that did not apply is for the user to leave out. */
+/** True if an operation can continue although nothing has changed. Otherwise Git has to be told to skip the commit at
+ * which it stopped, since that has become empty. A patch that did not apply is never skipped here: that is up to the
+ * user. */
 const leavesOutNothing = ({ kind, command, target, message }: GitOperationState) =>
   command === 'am' || (kind === 'rebase' ? message !== undefined : target === undefined)
 

@@ -11,13 +11,13 @@ import { assertNoOpenFilesFrom } from './open-files.ts'
 import { taskBranchBackupRef } from './plans.ts'
 import { changedSubmodules, submoduleArgs, updateSubmodules } from './submodules.ts'
 
-/** How a worktree that stands on no branch stands to one. */
+/** How a detached HEAD relates to a branch. */
 interface Detached {
-  /** All that it has beside the branch was committed here, on top of it. Who looks at a tag or a colleague's commit has not
-   * made them here, what another ref holds would go with the task to wherever that is pushed, and what the branch once had
-   * was taken off it. */
+  /** True if the branch can be moved to HEAD: all commits that it lacks were made here, on top of the branch. This
+   * excludes a checked-out tag or a colleague's commit. It also excludes commits that another ref contains, since they
+   * would be pushed with the task, and commits that the branch once had, since they were removed from it. */
   isOnTop: boolean
-  /** A branch, a remote one or a tag holds the commit, so that nothing is lost when the worktree leaves it. */
+  /** True if a branch, remote branch or tag contains the commit, so nothing is lost when the worktree leaves it. */
   isHeld: boolean
 }
 
@@ -43,22 +43,23 @@ export async function inspectDetachedHead(
       beside.length === onlyHere?.length &&
       beside.length === neverHeld?.length &&
       outputLines(beside).every((id) => made.has(id)),
-    // Without the branch there is nothing to go back to.
+    // Without the branch, there is nothing to return to.
     isHeld: onlyHere === '' && missing !== undefined,
   }
 }
 
-/** Lists the commits of HEAD that a branch has never had, also not below one of its former heads. */
+/** Lists the commits of HEAD that neither a branch nor any of its former heads contains. */
 const neverHeldScript = `{ echo "^$1"; git log -g --format=^%H "$1" --; } |
   git rev-list --ignore-missing --stdin HEAD`
 
-/** Brings a worktree that stands on no branch to one, with all that is in it: what is committed, moves or is pushed beside
- * it would not be the branch. Answers where the commits are kept that the branch cannot take. */
+/** Returns a worktree from a detached HEAD to a branch, with everything that is in it. On a detached HEAD, commits,
+ * rebases and pushes would not affect the branch. Commits that cannot be moved to the branch are saved. Returns their
+ * backup ref. */
 export async function returnToBranch(
   worktree: LocatedPath,
   taskId: string | undefined,
   branch: string,
-  /** For one that is made now: what it begins with, and how it is checked out. */
+  /** For a branch that is created now: its start, and the arguments that check it out. */
   start = `refs/heads/${branch}`,
   checkout = [branch],
 ): Promise<string | undefined> {
@@ -67,7 +68,8 @@ export async function returnToBranch(
   const go = (...args: string[]) =>
     checkOut('creating-worktree', () => gitChangeAt(worktree, ['checkout', ...args]), isThere)
   if (isOnTop) {
-    // Refuses where the user has the branch checked out elsewhere: `checkout -B` would move it away under those files.
+    // Fails if the user has the branch checked out elsewhere. `checkout -B` would move the branch without updating the
+    // files there.
     await gitChangeAt(worktree, ['branch', '--force', '--no-track', branch, 'HEAD'])
     await go('--quiet', branch)
     return undefined
@@ -82,10 +84,10 @@ export async function returnToBranch(
   try {
     await go('--no-overwrite-ignore', ...checkout)
   } catch (error) {
-    // There is no branch here on which the changes could be committed first.
+    // The changes cannot be committed first, because no branch is checked out.
     if (failureOf(error).kind !== 'in-the-way') throw error
     await backUpWorktree(worktree, taskId, start)
-    // Git merges nothing that is staged.
+    // `git checkout --merge` does not carry staged changes over.
     await gitChangeAt(worktree, ['reset', '--quiet'])
     await go('--merge', '--no-overwrite-ignore', ...checkout)
   }

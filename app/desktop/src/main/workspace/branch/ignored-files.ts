@@ -2,7 +2,8 @@ import { formatPathList } from '@quillmere/domain/text'
 import { gitQuery } from '../git/run.ts'
 import type { LocatedPath } from '../location.ts'
 
-/** What a target would add to the worktree, and what lies there ignored. Wholly ignored folders are listed as one. */
+/** Git commands that list the files a target would add, and the ignored files of the worktree. Folders in which
+ * everything is ignored are listed as one entry. */
 export const ignoredFilesArgs = (target: string) => [
   ['diff', '--name-only', '--no-renames', '--diff-filter=A', '-z', 'HEAD', target, '--'],
   ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z'],
@@ -10,8 +11,8 @@ export const ignoredFilesArgs = (target: string) => [
 
 const names = (output: string | undefined) => output?.split('\0').filter(Boolean) ?? []
 
-/** Fails when the target tracks what is ignored here, as somebody's `.env`: Git overwrites that without a word. Takes the
- * answers to `ignoredFilesArgs`. */
+/** Fails if the target tracks files that are ignored here, such as `.env`: Git would overwrite them without a warning.
+ * Takes the output of `ignoredFilesArgs`. */
 export async function assertNoIgnoredFileLost(
   worktree: LocatedPath,
   target: string,

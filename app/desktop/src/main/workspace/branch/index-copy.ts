@@ -1,8 +1,8 @@
 import { shellScriptArgs } from '../git/run.ts'
 
-/** A Git command that runs a shell script on a copy of the worktree's index, and leaves the real one with its conflicts
- * and marks alone. A copy that was left by a killed command is never used again. It keeps the index's time, by which Git
- * finds files that changed right after they were staged. */
+/** Returns Git arguments that run a shell script on a copy of the worktree's index. The real index keeps its conflicts
+ * and flags. A copy that a killed command has left behind is never reused. The copy keeps the modification time of the
+ * index, by which Git detects files that changed right after they were staged. */
 export const onIndexCopy = (script: string, ...args: string[]): string[] => [
   ...shellScriptArgs(
     'index-copy',

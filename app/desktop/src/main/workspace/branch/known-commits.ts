@@ -5,24 +5,24 @@ import { shellScriptArgs } from '../git/run.ts'
 import type { LocatedPath } from '../location.ts'
 import { safeGitRefSegment } from './plans.ts'
 
-/** What is known of a task's commits. Git's own logs say it too, but forget it after some weeks. */
+/** What is known about a task's commits. Git's reflogs also contain this, but expire after some weeks. */
 export interface KnownCommits {
-  /** Those that were made in its worktree, by whoever worked there. */
+  /** IDs of the commits that were made in the task's worktree, by the user or an agent. */
   made: ReadonlySet<string>
-  /** Those of one branch of origin on which the task has stood. */
+  /** IDs of the commits of one branch of origin on which the task has been based. */
   taken: string[]
-  /** The branches of origin on which the task has stood. */
+  /** Names of the branches of origin on which the task has been based. */
   syncedBranches: string[]
-  /** Those at which a branch here has stood, while the worktree was on it. */
+  /** Returns the former heads of a local branch, from the time when the worktree was on it. */
   heldBy: (branch: string) => string[]
 }
 
-/** Where a shell script keeps them, with the task as its first argument. */
+/** Path of the file with the known commits of a task, for shell scripts whose first argument is the task. */
 export const commitsFile = '$(git rev-parse --git-common-dir)/quillmere/commits/$1'
 
-/** Says one line for each, and keeps them in a file beside the refs of the repository, where that can be written. A
- * fast-forward makes no commit. Where Git keeps no logs, nobody can tell whose a commit of origin is. Git for Windows
- * hands scripts with backslashes on in ways of its own, so there are none. */
+/** Prints a line for each known commit, and stores the lines in a file of the repository if that is writable.
+ * Fast-forwards are left out, since they create no commit. If Git keeps no reflogs, nothing tells who made a commit of
+ * origin. The script has no backslashes, because Git for Windows changes them. */
 const script = `export LC_ALL=C
   file=${commitsFile}
   lines=$({
@@ -39,7 +39,8 @@ const script = `export LC_ALL=C
   { mkdir -p "\${file%/*}" && echo "$lines" > "$file.$$" && mv "$file.$$" "$file"; } 2>/dev/null
   echo "$lines"`
 
-/** Asks what is known, with what can be seen now. Ask before a fetch moves the branch of origin, and before a push. */
+/** Reads what is known about a task's commits, and adds what Git knows now. Call this before a push, and before a fetch
+ * updates the branch of origin. */
 export async function knownCommits(
   worktree: LocatedPath,
   taskId: string | undefined,
@@ -62,11 +63,11 @@ interface Commit extends GitCommitSummary {
   parents: string[]
 }
 
-/** Lists all commits of a range, the newest first, for `ownCommits`. */
+/** Git arguments that list all commits of a range, newest first, for `ownCommits`. */
 export const commitsArgs = (range: string) => ['log', '--format=%H%x09%P%x09%h%x09%s', range, '--']
 
-/** Parts what a branch has beside its target into the task's own commits and those that have only come from the target,
- * which has let go of them since. */
+/** Splits the commits that a branch has and its target lacks. `own` are the task's own commits. `leftOut` only came
+ * from the target, from which they were removed since. */
 export function ownCommits(output: string, known: KnownCommits, forkPoint: string) {
   const commits = output
     .split('\n')
@@ -77,7 +78,7 @@ export function ownCommits(output: string, known: KnownCommits, forkPoint: strin
     })
   const byId = new Map(commits.map((commit) => [commit.id, commit]))
   const wereThere = new Set<string>()
-  // Without an answer all are taken for the task's own.
+  // If nothing is known, all commits count as the task's own.
   const next = known.taken.length > 0 ? [forkPoint, ...known.taken] : []
   for (let id = next.pop(); id !== undefined; id = next.pop()) {
     if (!byId.has(id) || wereThere.has(id)) continue
@@ -89,7 +90,7 @@ export function ownCommits(output: string, known: KnownCommits, forkPoint: strin
   return { own, leftOut: commits.filter((commit) => !isOwn(commit)), ownBase: baseOf(own, commits[0]) }
 }
 
-/** The commit on which a row of commits stands; nothing when others lie between them. */
+/** Returns the parent of a series of commits, or undefined if there are other commits between them. */
 function baseOf(row: Commit[], head: Commit | undefined): string | undefined {
   const [first] = row
   if (!first) return head?.id

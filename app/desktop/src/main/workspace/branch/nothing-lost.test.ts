@@ -17,7 +17,7 @@ import { syncMergeTaskWorkspace } from './sync.ts'
 
 appendFileSync(process.env.GIT_CONFIG_GLOBAL!, '[protocol "file"]\n allow = always\n')
 
-/** A command that stops at conflicts. */
+/** Runs a Git command that must stop at conflicts. */
 const stops = (cwd: string, ...args: string[]) => expect(() => git(cwd, ...args), args.join(' ')).toThrow()
 
 /** Another developer changes main on origin. */
@@ -32,7 +32,7 @@ function addSubmodule({ worktree }: Repository, name: string) {
   commitAll(worktree, `Add ${name}`)
 }
 
-/** What a task's repository can be like. Each is brought into its state on a branch "task" that origin lacks. */
+/** States in which a task's repository can be. Each function creates its state on a branch "task" that origin lacks. */
 const repositories: Record<string, (repository: Repository) => void> = {
   'a merge that mends': (repository) => {
     const { worktree } = repository
@@ -171,7 +171,7 @@ const repositories: Record<string, (repository: Repository) => void> = {
   },
 }
 
-/** What the user has beside the task, and the settings of the repository. */
+/** Returns the user's refs and files outside of the task, and the settings of the repository. */
 const usersOwn = ({ checkout }: Repository) => ({
   refs: git(checkout, 'for-each-ref', '--format=%(objectname) %(refname)')
     .split('\n')
@@ -182,7 +182,7 @@ const usersOwn = ({ checkout }: Repository) => ({
     .filter((setting) => !setting.startsWith('branch.task.')),
 })
 
-/** Whoever clones origin has the content that was pushed. */
+/** Checks that a new clone of origin contains everything that was pushed. */
 function expectOthersHaveIt({ origin, worktree }: Repository) {
   const other = clone(origin, '--recurse-submodules')
   expect(git(other, 'rev-parse', 'HEAD')).toBe(git(worktree, 'rev-parse', 'HEAD'))

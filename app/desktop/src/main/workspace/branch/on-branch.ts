@@ -6,8 +6,8 @@ import { runJob } from '../worktree-jobs.ts'
 
 export type ReportOperation = (changes: Partial<TaskOperation>) => void
 
-/** Does a Git operation while everybody else stays out of the worktree; "reads" lets them in. The page's card gets its
- * steps as they come, and what the work reports. */
+/** Wraps a Git operation in a job, so that nobody else uses the worktree meanwhile. With "reads", others may use it.
+ * The card on the page shows the steps and all changes that the operation reports. */
 export const onBranch =
   <Input extends TaskWorkspaceRequest, Result extends NonNullable<GitJob['result']>>(
     work: (input: Input, report: ReportOperation) => Promise<Result>,
@@ -15,7 +15,7 @@ export const onBranch =
   ) =>
   async (input: Input): Promise<Result> => {
     const { taskBinding, operation } = input
-    // The work says itself that there is no worktree.
+    // The operation itself reports that there is no worktree.
     if (!taskBinding) return work(input, () => {})
     const { taskId, projectId, workflowId, location } = taskBinding
     const path = bindingWorktreePath(taskBinding)

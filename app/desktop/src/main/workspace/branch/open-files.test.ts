@@ -24,7 +24,7 @@ const refuse = (path: unknown) => {
   if (`${path}`.endsWith('book.xlsx')) throw Object.assign(new Error('busy'), { code: 'EBUSY' })
 }
 
-/** As Windows answers. */
+/** Mocks that fail in the same way as Windows. */
 const programs = {
   'that has it open': () =>
     vi.mocked(rename).mockImplementation(async (from, to) => {

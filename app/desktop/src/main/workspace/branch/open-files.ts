@@ -4,8 +4,8 @@ import { isOpenElsewhere } from '../../shell/write-file.ts'
 import { gitQuery } from '../git/run.ts'
 import type { LocatedPath } from '../location.ts'
 
-/** Fails if another program has one of the files open. On Windows Git would notice that half-way, when others have changed
- * already. */
+/** Fails if another program has one of the files open. On Windows, Git would notice that only after it has changed
+ * other files. */
 export async function assertNoOpenFiles(
   { location, path }: LocatedPath,
   files: string[],
@@ -17,8 +17,8 @@ export async function assertNoOpenFiles(
   if (file) throw new Error(openElsewhere(file, action))
 }
 
-/** As `assertNoOpenFiles`, for a checkout of another commit. That succeeds even if Git could not replace a file, whose old
- * text then looks like a change. */
+/** Like `assertNoOpenFiles`, for the files that differ in another commit. Git reports success for a checkout even if it
+ * could not replace a file. The old content then looks like a change. */
 export async function assertNoOpenFilesFrom(worktree: LocatedPath, commit: string): Promise<void> {
   const { stdout } = await gitQuery(worktree, [
     'diff',

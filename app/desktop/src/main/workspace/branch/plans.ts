@@ -1,12 +1,12 @@
 import { normalizeOriginRemoteBranch } from '@quillmere/domain/origin-branch'
 
-/** The checked name of a branch of origin, and the same without "origin/". */
+/** Returns the validated name of a branch of origin, with and without "origin/". */
 export function targetNames(value: string) {
   const targetRemoteBranch = normalizeOriginRemoteBranch(value)
   return { targetRemoteBranch, targetBranch: targetRemoteBranch.slice('origin/'.length) }
 }
 
-/** Where the commits are kept that an operation takes off a branch. Nothing ever deletes these refs. */
+/** Returns a new ref that keeps the commits which an operation removes from a branch. These refs are never deleted. */
 export const taskBranchBackupRef = (taskId = '', timestampIso = new Date().toISOString()): string =>
   `refs/quillmere/backups/${safeGitRefSegment(taskId)}/${timestampIso.replace(/\D/g, '')}`
 

@@ -14,9 +14,9 @@ import { targetHeadArgs } from './target.ts'
 
 const stoppedPush = 'Stopped while pushing. What was sent may have arrived all the same.'
 
-/** Somebody else was first: the branch of origin is another one than the look at it has shown. */
+/** Thrown if somebody else has pushed first: the branch of origin has changed since it was fetched. */
 export class ConcurrentPushError extends Error {
-  /** The short id of what was to be pushed. */
+  /** Short ID of the commit that was to be pushed. */
   readonly head: string
 
   constructor(branch: string, head: string) {
@@ -26,21 +26,21 @@ export class ConcurrentPushError extends Error {
 }
 
 interface PreparedPush {
-  /** The newest commits that the branch of origin lacks. */
+  /** Newest commits that the branch of origin lacks. */
   commits: GitCommitSummary[]
-  /** Of all that it lacks. */
+  /** Number of all commits that the branch of origin lacks. */
   commitCount: number
-  /** Of that branch; empty when origin has none. */
+  /** Head of the branch of origin, or an empty text if there is no such branch. */
   targetHead: string
-  /** The short id of what is pushed. */
+  /** Short ID of the commit to push. */
   head: string
   known: KnownCommits
-  /** Returns the address for a pull request, where the host has printed one. */
+  /** Runs the push. Returns the URL for a pull request if the host has printed one. */
   push: (option: string) => Promise<string | undefined>
 }
 
-/** Signs what is to be pushed from a branch here to one of origin, and looks at what a push would bring there. Fails when
- * others could not check it out. */
+/** Signs the commits of a local branch, and reads what a push to a branch of origin would add there. Fails if other
+ * users could not check out the result. */
 export async function preparePush(
   worktree: LocatedPath,
   taskBinding: TaskWorkspaceBinding | undefined,
@@ -48,9 +48,9 @@ export async function preparePush(
   branch: string,
 ): Promise<PreparedPush> {
   await signCommits(worktree, taskBinding?.taskId, branch)
-  // Whatever somebody checks out meanwhile.
+  // Push the branch itself: HEAD may change meanwhile.
   const source = `refs/heads/${from}`
-  // What goes to origin must be known as the task's own when it has been rewritten.
+  // Store which commits are the task's own, so that the pushed ones are still recognised after they were rewritten.
   const remembered = knownCommits(worktree, taskBinding?.taskId, branch)
   const settings = '^(push[.]recursesubmodules|submodule[.]recurse)$'
   const [pointers = '', recursion = '', commits, count, targetHead = '', head, id = ''] = await gitQueryAll(
@@ -83,7 +83,7 @@ export async function preparePush(
     source,
     Array.from(pointers.matchAll(/:\d+ 160000 \w+ \w+ \w+\0([^\0]+)/g), ([, name]) => name!),
   )
-  // Commits of submodules that are on no remote are refused, or pushed where the user has set that up.
+  // If a submodule has commits that are on no remote, the push fails, unless the user has set up Git to push them, too.
   const pushesThem = recursion.includes('push.')
     ? /^push\.\w+ (on-demand|only)$/m.test(recursion)
     : /^submodule\.recurse( true)?$/m.test(recursion)
@@ -106,8 +106,8 @@ export async function preparePush(
   }
 }
 
-/** A repository inside the worktree that was committed without being a submodule is a pointer to a commit that nobody
- * else can find. */
+/** Fails if a repository inside the worktree was committed without being a submodule. Such an entry is only a pointer
+ * to a commit that nobody else can find. */
 async function assertNoBarePointers(
   worktree: LocatedPath,
   source: string,

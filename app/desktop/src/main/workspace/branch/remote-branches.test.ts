@@ -20,7 +20,7 @@ test('the branches of the remotes are listed, their HEAD left out', async () => 
   expect(fetched.steps?.at(-1)).toMatchObject({ message: 'Fetched 4 remote branches.', status: 'ready' })
   expect(await listTaskRemoteBranches({ taskBinding })).toEqual({ ok: true, branches })
 
-  // What the team works from comes first, also where its default was another one when it was cloned.
+  // The default branch comes first, even if the remote had another default branch when it was cloned.
   const project = { repositoryUrl: origin, existingRepoPath: worktree }
   git(origin, 'branch', 'new', 'main')
   git(origin, 'symbolic-ref', 'HEAD', 'refs/heads/Feature')

@@ -18,8 +18,8 @@ import { formerOriginBranches } from './former-branches.ts'
 import { knownCommits } from './known-commits.ts'
 import { requireTaskWorktreePath } from './task-worktree.ts'
 
-/** The names "<remote>/<branch>" among refs that Git printed, without each remote's HEAD. Git's own short names
- * differ between its versions. */
+/** Returns the names "<remote>/<branch>" from refs that Git printed, without the HEAD of each remote. Git's own short
+ * names differ between its versions. */
 const branchNames = (output: string) =>
   outputLines(output)
     .map((ref) => ref.slice('refs/remotes/'.length))
@@ -36,7 +36,7 @@ async function listing(read: () => Promise<string[]>): Promise<RemoteBranchList>
   }
 }
 
-/** The branches of origin as they were last fetched. */
+/** Lists the branches of origin as of the last fetch. */
 export async function listTaskRemoteBranches({
   taskBinding,
 }: TaskWorkspaceRequest): Promise<RemoteBranchList> {
@@ -56,7 +56,7 @@ export async function listTaskRemoteBranches({
     }
     const current = /^\* \S+ refs\/remotes\/(\S+)$/m.exec(upstreams)?.[1]
     if (current) delete pushedFrom[current]
-    // Git says best why it cannot tell.
+    // Run the command again, so that Git's own error is thrown.
     const branches = branchNames(refs ?? (await gitQuery(worktree, refsBelow('refs/remotes/origin'))).stdout)
     const known = await knownCommits(worktree, taskBinding?.taskId, taskBinding?.baseBranch ?? '')
     const former = await formerOriginBranches(worktree, taskBinding, known)
@@ -71,7 +71,7 @@ export async function listTaskRemoteBranches({
   }
 }
 
-/** The branches of every remote as they are now. */
+/** Fetches every remote, and lists its current branches. */
 export const fetchTaskRemoteBranches = ({ taskBinding }: TaskWorkspaceRequest): Promise<RemoteBranchList> =>
   withSteps<RemoteBranchList & { steps: NonNullable<RemoteBranchList['steps']> }>(
     {
@@ -90,7 +90,7 @@ export const fetchTaskRemoteBranches = ({ taskBinding }: TaskWorkspaceRequest): 
     },
   )
 
-/** The branches that a new task of a project can start from, the one that its team works from first. */
+/** Lists the branches from which a new task of a project can start, beginning with the default branch. */
 export const listProjectRemoteBranches = (input: ProjectRemoteBranchesRequest): Promise<RemoteBranchList> =>
   listing(async () => {
     const { branches, defaultBranch = 'main' } = input.existingRepoPath?.trim()
@@ -101,7 +101,8 @@ export const listProjectRemoteBranches = (input: ProjectRemoteBranchesRequest): 
     return [...branches.filter(isDefault), ...others].map((name) => `origin/${name}`)
   })
 
-/** A checkout that cannot reach its remote still knows what it fetched before, and what was the default then. */
+/** Returns the branches of a checkout's remote. If the remote cannot be reached, returns the branches and the default
+ * branch that were fetched before. */
 async function branchesOfCheckout(path: string, repositoryUrl: string): Promise<RemoteHeads> {
   const here = { kind: 'local' } as const
   const checkout = await resolveWorkspacePath(here, path)

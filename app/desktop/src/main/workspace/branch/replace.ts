@@ -15,7 +15,7 @@ import { requireTaskWorktreePath } from './task-worktree.ts'
 
 const action = 'Replace Branch'
 
-/** Makes the task branch equal to a branch of origin. Its own commits stay reachable under a backup ref. */
+/** Makes the task branch equal to a branch of origin. Its own commits are saved under a backup ref. */
 export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Promise<GitOperationResult> {
   const { taskBinding } = input
   const { targetRemoteBranch, targetBranch } = targetNames(input.targetRemoteBranch)
@@ -43,8 +43,8 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
     // A fetch can take minutes, and somebody may have gone on working meanwhile.
     const { changedSubmodules } = await assertCleanWorktreeForSync(worktree, taskBinding, action)
     pushStep('info', `Replacing task branch content from ${targetRemoteBranch}...`, 'creating-worktree')
-    // In a clean worktree the same as a hard reset, but for changes that Git was told not to see: it stops at those. It
-    // would also stop at files whose time alone has changed since the index last saw them.
+    // In a clean worktree, `--keep` has the same effect as a hard reset, but stops at changes that Git was told to
+    // ignore. It would also stop at files of which only the modification time has changed, so refresh the index first.
     await gitChangeAt(worktree, ['update-index', '--ignore-submodules', '--refresh'])
     await moveCleanWorktree(worktree, taskBinding?.taskId, ['reset', '--quiet', '--keep', resetRef], resetRef)
     await storeStoppedPush(worktree)

@@ -11,7 +11,7 @@ import { assertNoOpenFiles } from './open-files.ts'
 import { stage } from './stage.ts'
 import { requireTaskWorktreePath } from './task-worktree.ts'
 
-/** Throws away every uncommitted change of a worktree. */
+/** Discards every uncommitted change of a worktree. */
 export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise<GitOperationResult> =>
   withSteps<GitOperationResult>(
     { fallback: 'Reset failed.', describe: (_, message) => ({ message, answer: { changedFiles: [] } }) },
@@ -26,7 +26,7 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
         answers,
       } = await readCommittableChanges(worktree, commands)
       if (changedFiles.length === 0) throw new Error('No changes to reset.')
-      // A question that fails is no answer.
+      // If the command failed, run it again so that its error is thrown.
       const reallyChanged = answers[0] ?? (await gitAt(worktree, reallyChangedArgs)).stdout
       assertNoHiddenChanges(before, reallyChanged)
       if (paused?.kind === 'rebase' && !paused.command && !paused.neverBegan)
@@ -35,8 +35,9 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
         )
       await assertNoOpenFiles(worktree, [...filesOf(before), ...before.unchanged], 'reset')
 
-      // As new files that are tracked, the untracked ones go with the reset. So nothing goes before it can begin, and what
-      // only a changed ignore file hides stays, as does what was merely taken out of the index.
+      // Add the untracked files to the index, so that the reset removes them. No file is deleted before the reset
+      // begins. Files that are ignored only by a changed ignore file stay, as do files that were merely removed from
+      // the index.
       pushStep('info', 'Removing untracked files...', 'creating-worktree')
       const repositories = changedFiles.filter(({ path }) => path.endsWith('/'))
       const others = repositories.map(({ path }) => `:(exclude,literal)${path}`)
@@ -44,7 +45,7 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
       pushStep('info', 'Resetting tracked changes to HEAD...', 'creating-worktree')
       await gitChangeAt(worktree, ['reset', '--quiet', '--hard', 'HEAD'])
 
-      // Git leaves repositories inside the worktree alone: they may hold work that was never pushed.
+      // Git does not reset repositories inside the worktree. They may contain work that was never pushed.
       const { status } = await readWorktree(worktree)
       const changed = new Set(status.entries.map((entry) => entry.path))
       const left = changedFiles.filter((file) => changed.has(file.path)).map((file) => file.path)
@@ -63,14 +64,14 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
     },
   )
 
-/** The changes without submodules and repositories, which a reset leaves alone. */
+/** Returns the changed files without submodules and inner repositories, which a reset leaves alone. */
 const filesOf = ({ entries }: WorktreeStatus) =>
   entries.filter(({ path, submodule }) => !submodule && !path.endsWith('/')).map(({ path }) => path)
 
-/** Lists every changed file, also those of which Git was told to assume that they never change. */
+/** Lists every changed file, including those that Git was told to assume unchanged. */
 const reallyChangedArgs = onIndexCopy('git update-index --ignore-submodules --really-refresh || true')
 
-/** Fails when a reset would take changes along that nobody was asked about, since Git was told to overlook them. */
+/** Fails if a reset would also discard changes that were not shown to the user, because Git was told to ignore them. */
 function assertNoHiddenChanges({ entries, unchanged }: WorktreeStatus, reallyChanged: string): void {
   const listed = new Set([...entries.map(({ path }) => path), ...unchanged])
   const overlooked = Array.from(

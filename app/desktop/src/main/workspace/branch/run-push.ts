@@ -6,7 +6,7 @@ import type { LocatedPath } from '../location.ts'
 import { isAbortError } from '../process.ts'
 import { isUnreachable } from '../ssh.ts'
 
-/** A tick that comes this much later than asked for tells that the computer slept. */
+/** The computer has slept if a timer with the interval `tickMs` fires more than `sleepMs` late. */
 export const sleepWatch = { tickMs: 10_000, sleepMs: 10_000 }
 
 const ASK_TIMEOUT_MS = 30_000
@@ -14,12 +14,12 @@ const ASK_TIMEOUT_MS = 30_000
 interface Push {
   from: string
   branch: string
-  /** The full id of what is pushed. */
+  /** Full ID of the commit to push. */
   commit: string
 }
 
-/** Runs a push, and returns what it printed. It is done as soon as the branch of origin is there: after the computer slept, or
- * in another network, Git waits minutes for a response that was lost, and then fails. */
+/** Runs a push, and returns its output. The push is complete as soon as the branch of origin has the commit. After the
+ * computer has slept or changed networks, Git would wait for minutes for a lost response, and then fail. */
 export async function runPush(
   worktree: LocatedPath,
   args: string[],
@@ -38,12 +38,12 @@ export async function runPush(
     return (await gitAt(worktree, args, stoppable({ until: arrived.signal }))).stderr
   } catch (error) {
     const isStopped = isAbortError(error) && !arrived.signal.aborted
-    // A host that has gone silent is asked nothing more.
+    // Do not contact a host that no longer responds.
     if (isStopped || isUnreachable(error) || !(arrived.signal.aborted || (await isThere()))) throw error
   } finally {
     ended.abort()
   }
-  // As Git does when it hears that the push is through. The next push makes up for what fails here.
+  // Update the local ref and settings as Git does after a successful push. If this fails, the next push corrects it.
   const commands = [['update-ref', `refs/remotes/origin/${branch}`, commit]]
   if (args.includes('--set-upstream'))
     for (const [name, value] of Object.entries({ remote: 'origin', merge: `refs/heads/${branch}` }))
@@ -52,7 +52,7 @@ export async function runPush(
   return ''
 }
 
-/** Waits until the computer has slept, then repeats a question until the answer is yes. A push is never given up because it is
+/** Waits until the computer has slept, then repeats a check until it succeeds. A push is never cancelled because it is
  * silent: a hook may be running the user's tests. */
 async function whenSlept(ended: AbortSignal, ask: () => Promise<boolean>): Promise<boolean> {
   for (let hasSlept = false; ; ) {
@@ -64,6 +64,6 @@ async function whenSlept(ended: AbortSignal, ask: () => Promise<boolean>): Promi
   }
 }
 
-/** Reads the address for a pull request, which hosts print after a push. */
+/** Returns the URL for a pull request from the output of a push, if the host has printed one. */
 export const pullRequestUrl = (printed: string): string | undefined =>
   /^remote: .*(?:pull|merge) request.*\n(?:remote:\s*\n)?remote:\s+(https?:\/\/\S+)\s*$/im.exec(printed)?.[1]

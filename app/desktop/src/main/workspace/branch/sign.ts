@@ -9,8 +9,8 @@ import { backUpHead } from './backup.ts'
 import { commitsFile, knownCommits } from './known-commits.ts'
 import { safeGitRefSegment } from './plans.ts'
 
-/** Signs the commits that origin lacks, if the user's Git signs what it commits: agents have no keys. To sign is to rewrite,
- * so commits of others stay as they are, and so does whatever lies below them. */
+/** Signs the commits that origin lacks, if the user's Git is set up to sign: agents have no keys. Signing rewrites
+ * commits. So commits of others stay as they are, as do all commits below them. */
 export async function signCommits(
   worktree: LocatedPath,
   taskId: string | undefined,
@@ -47,11 +47,11 @@ export async function signCommits(
     const args = [...options, safeGitRefSegment(taskId ?? ''), base, head.id]
     const signed = outputLines((await gitAt(worktree, args, stoppable())).stdout)
     await backUpHead(worktree, taskId)
-    // The same files under another commit: nothing changes in the worktree.
+    // The new commit has the same files, so nothing changes in the worktree.
     await gitAt(worktree, ['update-ref', '-m', 'commit (amend): Sign', 'HEAD', signed.at(-1)!, head.id])
   } catch (error) {
     if (isAbortError(error)) throw error
-    // Whether origin takes them all the same is for origin to say.
+    // Continue with the unsigned commits. Origin decides whether to accept them.
     const reason = failureText(error, 'Git failed.')
     pushStep('info', `The commits could not be signed: ${reason}`, 'creating-worktree')
   }
@@ -68,7 +68,7 @@ function parseCommit(text: string) {
   }
 }
 
-/** Prints the signed copies of the commits between two, the oldest first, and notes them as made here. */
+/** Prints the signed copies of the commits between two others, oldest first, and records them as made here. */
 const script = `parent=$2
   for id in $(git rev-list --reverse "$2..$3"); do
     export GIT_AUTHOR_NAME="$(git log -1 --format=%an $id)"

@@ -5,9 +5,9 @@ import { type GitOptions, gitAt } from '../git/run.ts'
 import { pushStep } from '../git/steps.ts'
 import { isDeviceName, type LocatedPath } from '../location.ts'
 
-/** Runs `git add`. In a sparse checkout Git takes new files outside the chosen folders only when it is told so, in words
- * that versions before 2.34 do not know: those take the files by themselves. One that it cannot add would keep all
- * others out. */
+/** Runs `git add`. In a sparse checkout, Git adds new files outside the chosen folders only with `--sparse`. Versions
+ * before 2.34 do not know this option, and add the files without it. Files that Git cannot add are excluded, since a
+ * single one would make the command fail. */
 export async function stage(
   worktree: LocatedPath,
   args: string[],
@@ -26,7 +26,7 @@ export async function stage(
     else pushStep('info', `Left out, since another program has it open: ${name}.`, 'creating-worktree')
 }
 
-/** The Explorer cannot delete it. */
+/** Removes a file with a device name if it is empty, because the Explorer cannot delete it. */
 async function removeEmpty(file: string, name: string): Promise<void> {
   const found = await lstat(file).catch(() => undefined)
   if (found?.size === 0) await rm(file).catch(() => {})

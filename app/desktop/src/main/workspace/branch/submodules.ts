@@ -6,7 +6,8 @@ import { failureText, pushStep, stoppable } from '../git/steps.ts'
 import { type LocatedPath, workspacePathJoin } from '../location.ts'
 import { isAbortError } from '../process.ts'
 
-/** Lists the submodules that differ from what their worktree records, also those that the user's settings hide. */
+/** Lists the submodules that differ from the commit recorded in the worktree, including those that the user's settings
+ * hide. */
 export const submoduleArgs = [
   'status',
   '--porcelain=v2',
@@ -15,7 +16,8 @@ export const submoduleArgs = [
   '--ignore-submodules=none',
 ]
 
-/** By path what a submodule holds beside what is recorded: another commit ("C"), changed files ("M"), new ones ("U"). */
+/** Differences between submodules and their recorded commits, by path: another commit ("C"), changed files ("M"), new
+ * files ("U"). */
 export type ChangedSubmodules = ReadonlyMap<string, string>
 
 export const changedSubmodules = (output = ''): ChangedSubmodules =>
@@ -23,16 +25,16 @@ export const changedSubmodules = (output = ''): ChangedSubmodules =>
     parseStatus(output).entries.flatMap(({ path, submodule }) => (submodule ? [[path, submodule]] : [])),
   )
 
-/** Brings submodules to the commits that the branch names now. Left behind, they count as changes of the user, and the
- * next commit would take back what somebody else has updated. Those are left alone that are not checked out here, and
- * those that stood at a commit of their own before. */
+/** Updates submodules to the commits that the branch records now. Otherwise they would count as changes of the user,
+ * and the next commit would undo somebody else's update. Submodules that are not checked out here are left alone, as
+ * are those that were at a commit of their own before. */
 export async function updateSubmodules(worktree: LocatedPath, before: ChangedSubmodules): Promise<void> {
   try {
     const now = changedSubmodules((await gitQuery(worktree, submoduleArgs)).stdout)
     const behind = [...now.keys()].filter(
       (name) => now.get(name)!.includes('C') && !before.get(name)?.includes('C'),
     )
-    // What counts as a changed file may be a submodule further inside, with a commit of its own.
+    // A changed file may in fact be a nested submodule with a commit of its own, so do not update recursively.
     const isChanged = (name: string) => before.get(name)?.includes('M') ?? false
     const update = async (names: string[], ...options: string[]) =>
       names.length > 0 && gitAt(worktree, ['submodule', 'update', ...options, '--', ...names])
@@ -47,8 +49,9 @@ export async function updateSubmodules(worktree: LocatedPath, before: ChangedSub
   }
 }
 
-/** Checks out the submodules of a checkout in a new worktree, with the objects that are there already: agents have no login
- * for private ones. In a worktree that has been worked in, this would take a submodule off the commits made in it. */
+/** Checks out the submodules of a checkout in a new worktree. Uses the objects of the checkout, because agents have no
+ * login for private submodules. Must not run in a worktree that was already used: it would take submodules off the
+ * commits made in them. */
 export async function checkOutSubmodules(checkout: LocatedPath, worktree: LocatedPath): Promise<void> {
   const [found = ''] = await gitQueryAll(checkout, [populatedArgs])
   for (const line of found.split('\n').filter(Boolean)) {
@@ -59,7 +62,7 @@ export async function checkOutSubmodules(checkout: LocatedPath, worktree: Locate
     // The worktree is on another branch, which may lack this submodule.
     if (!recorded?.startsWith('160000 ')) continue
     pushStep('info', `Checking out submodule ${whole}...`, 'creating-worktree')
-    // Without a copy of the objects, a clean-up in the checkout would break the worktree's submodule.
+    // Copy the objects. Otherwise a clean-up in the checkout would break the worktree's submodule.
     const from = ['--reference', gitDir, '--dissociate']
     await gitChangeAt(parent, ['submodule', 'update', '--init', ...from, '--', name], stoppable()).catch(
       (error) => {
@@ -71,8 +74,8 @@ export async function checkOutSubmodules(checkout: LocatedPath, worktree: Locate
   }
 }
 
-/** Lists the submodules that are checked out, also those inside others: the path, its part inside the repository around
- * it, and the Git directory. */
+/** Lists the submodules that are checked out, including nested ones: the path, the part of it inside the parent
+ * repository, and the Git directory. */
 const populatedArgs = [
   ...['submodule', '--quiet', 'foreach', '--recursive'],
   'echo "$displaypath\t$sm_path\t$(git rev-parse --absolute-git-dir)"',

@@ -3,7 +3,8 @@ import { progressSteps } from '../git/steps.ts'
 import type { LocatedPath } from '../location.ts'
 import type { CleanWorktree } from './guard.ts'
 
-/** Fetches origin. False when it is known then that it lacks the branch; otherwise `targetHeadArgs` tell. */
+/** Fetches origin. Returns false if origin certainly lacks the branch. Otherwise `targetHeadArgs` shows whether it
+ * exists. */
 export async function fetchTarget(
   worktree: LocatedPath,
   branch: string,
@@ -11,11 +12,11 @@ export async function fetchTarget(
 ): Promise<boolean> {
   const onProgress = progressSteps('fetching')
   const { hasFetched } = await fetchOriginRefs(worktree, { onProgress }, remotes)
-  // A single-branch checkout keeps every other branch as it was when somebody asked for it.
+  // A single-branch checkout updates another branch only if that is fetched explicitly.
   return hasFetched(branch) || fetchOriginBranch(worktree, branch)
 }
 
-/** Asks for the head of a branch of origin as it was last fetched. */
+/** Git arguments that print the head of a branch of origin, as last fetched. */
 export const targetHeadArgs = (branch: string) => [
   'rev-parse',
   '--verify',

@@ -5,8 +5,8 @@ import { logSteps } from '../git/steps.ts'
 import { type LocatedPath, worktreeOf } from '../location.ts'
 import { isUnreachable } from '../ssh.ts'
 
-/** The worktree that a branch operation works in. On an SSH host nothing is asked yet: there the first look at the
- * worktree tells. From here on each step of a named operation is logged with what it works on. */
+/** Returns the worktree for a branch operation. Fails if it is missing. On an SSH host, the operation's first command
+ * finds that out instead. If `operation` is set, each further step is logged with these details. */
 export async function requireTaskWorktreePath(
   binding: TaskWorkspaceBinding | undefined,
   operation?: string,
@@ -21,8 +21,8 @@ export async function requireTaskWorktreePath(
   return worktree
 }
 
-/** How a failure is told that leaves conflicts: they wait for whoever resolves them. A host that has gone silent is asked
- * nothing more. */
+/** Describes an error for the result of an operation. If there are conflicts, includes the paused operation, since the
+ * conflicts have to be resolved. Does not contact a host that no longer responds. */
 export async function describeConflicts(
   error: unknown,
   text: string,

@@ -155,8 +155,7 @@ test.skipIf(lfsMissing)('looking at files of Git LFS stores no copy of them', as
   const before = readdirSync(store, { recursive: true })
   expect(before).not.toHaveLength(0)
   writeFiles(worktree, { 'a.model': 'two', 'a.txt': 'b\n' })
-  // Git reads a file that was written in the same second as the commit, and runs the LFS filter for it. Another time
-  // avoids that.
+  // Set another time: Git runs the LFS filter on files that were written in the same second as the commit.
   utimesSync(join(worktree, 'a.model'), 2e9, 2e9)
   const { changedFiles } = await getTaskGitInfo({ taskBinding })
   expect(changedFiles.map(({ path, additions }) => [path, additions])).toEqual([

@@ -31,7 +31,7 @@ const maxImagePreviewBytes = 12 * 1024 ** 2
 const here = { kind: 'local' } as const
 const localOnly = 'Files panel is available for local workspaces first.'
 
-/** Error with what is known about the file, for the response. */
+/** Error that carries what is known about the file, which the response includes. */
 class PreviewError extends Error {
   readonly known: { absolutePath: string; filePath: string; sizeBytes?: number; binary?: boolean }
   constructor(message: string, path: ContainedPath, more: { sizeBytes?: number; binary?: boolean } = {}) {

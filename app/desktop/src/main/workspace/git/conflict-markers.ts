@@ -18,8 +18,8 @@ const conflictArgs = [
 ]
 
 /** Marks files with conflict markers as conflicted, staged or not, and other text files as resolved. Git itself treats
- * a conflict as resolved once its file is staged. That also decides here for files in which Git writes no markers,
- * such as images, or unusual ones. Call this only while an operation is paused. */
+ * a conflict as resolved once its file is staged. The same applies here if Git writes no markers, such as into an
+ * image, or unusual ones. Call this only while an operation is paused. */
 export async function withConflictMarkers(
   worktree: LocatedPath,
   status: WorktreeStatus,

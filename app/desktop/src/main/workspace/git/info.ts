@@ -42,7 +42,7 @@ export async function getTaskGitInfo(input: TaskGitInfoRequest): Promise<TaskGit
   const { repositoryUrl } = input
   const originMismatch = repositoryUrl && (await checkOriginMismatch(worktree, repositoryUrl, look.settings))
   const { stoppedPush } = look
-  // On another branch, HEAD is not what was to be pushed.
+  // On another branch, HEAD is not the commit that was to be pushed.
   const isOnBranch = !look.paused && look.status?.branch === stoppedPush?.branch
   const pushTarget = isOnBranch && stoppedPush && (await pendingTarget(worktree, stoppedPush))
   const isDetached = look.status?.head && !look.status.branch && !look.paused

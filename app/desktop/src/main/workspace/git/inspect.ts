@@ -197,8 +197,8 @@ export async function readGitOperationState(
   return pausedOperation(told.files, [...conflicts].sort(comparePaths), branch.trim(), fallbackBranch)
 }
 
-/** True if the path is in the `.worktrees` folder of a user's checkout, as those of task worktrees are. If such a
- * folder loses its `.git`, Git takes it for a part of that checkout. */
+/** True if the path is in a `.worktrees` folder, where task worktrees are inside the user's own checkout. If a worktree
+ * there loses its `.git`, Git takes its folder for a part of that checkout. */
 const liesAmongWorktrees = ({ location, path }: LocatedPath) =>
   /[\\/]\.worktrees$/.test(dirnameForLocation(location, path))
 

@@ -92,7 +92,7 @@ export async function settleOrigin(decision: OriginDecision): Promise<OriginSett
     else {
       const [pushUrl = ''] = await gitQueryAll(checkout, [['config', '--get', 'remote.origin.pushurl']])
       const known: [setting: string, address: string][] = [['remote.origin.url', origin]]
-      // Some users push to the same repository by another address, which changes as well. A fork of their own stays.
+      // Also change the push URL if it leads to the same repository. A fork of the user's own stays.
       if (pushUrl && (await isSame(pushUrl.trim(), origin)))
         known.push(['remote.origin.pushurl', pushUrl.trim()])
       try {

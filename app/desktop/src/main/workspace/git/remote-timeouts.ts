@@ -18,8 +18,8 @@ export function argsBeforeRemoteCommand(args: string[]): string[] | undefined {
   return at < 0 ? undefined : args.slice(0, at)
 }
 
-/** Pattern of the user's own speed limits, including those for a single server. Git prefers its environment variables
- * to all settings, so the variables must not be set if there are any. */
+/** Pattern of the user's own speed limits, including those for a single server. If there are any, the environment
+ * variables must not be set: Git prefers them to all settings. */
 const ownHttpLimits = '^http[.](.+[.])?lowspeed'
 
 /** SSH options that are appended to the user's own. `ssh` uses the first value of each option. */
@@ -45,14 +45,14 @@ export async function applyIdleTimeouts(
   const ssh = ownCommand || (env.GIT_SSH ? shellQuoteForRemoteCommand(env.GIT_SSH) : 'ssh')
   // On Windows, `ssh` has a hidden console, where it would wait for an answer for ever. A dialog can be answered.
   const asking = process.platform === 'win32' && !env.SSH_ASKPASS ? ' -oBatchMode=yes' : ''
-  // Other programs have other options.
+  // Other SSH programs have other options.
   if (openSsh.test(ssh)) env.GIT_SSH_COMMAND = `${ssh} ${sshLimits()}${asking}`
   if (ownLimits) return
   env.GIT_HTTP_LOW_SPEED_LIMIT ??= '1'
   env.GIT_HTTP_LOW_SPEED_TIME ??= `${idleTimeoutSeconds.http}`
 }
 
-/** Does the same for a Git command on an SSH host, in one connection. */
+/** Like `applyIdleTimeouts`, for a Git command on an SSH host. Needs only one connection. */
 export function withIdleTimeouts(globalArgs: string[], args: string[]) {
   const config = ['git', ...globalArgs, 'config'].map(shellQuoteForRemoteCommand).join(' ')
   const script = `${config} --get-regexp '${ownHttpLimits}' >/dev/null ||

@@ -180,8 +180,8 @@ const lfsMissing = [
 export function normalizeGitErrorMessage(message: string, location: WorkspaceLocation = local): string {
   if (lfsMissing.some((pattern) => pattern.test(message))) return gitLfsMissingMessage(location)
   if (process.platform !== 'win32' || isSshWorkspace(location)) return message
-  // On Windows, Git reports a file that is open in another program with either message. Elsewhere "Permission denied"
-  // means that the folder is read-only.
+  // On Windows, Git reports a file that another program has open as "Permission denied" or "Invalid argument". On other
+  // systems, "Permission denied" means a folder without write access.
   return message.replace(/(unable to unlink .+'): Permission denied/g, '$1: Invalid argument')
 }
 
@@ -204,8 +204,8 @@ export function gitLfsMissingMessage(location: WorkspaceLocation = local): strin
     : `${start}. Install Git LFS, run \`git lfs install\`, then restart Quillmere and click Repair again.`
 }
 
-/** Message for Git LFS whose filter is not set up. Without it, Git would check out pointers, and commit whole files in
- * their place. */
+/** Message if Git LFS is installed but its filter is not set up. Without the filter, Git would check out pointers, and
+ * commit whole files in their place. */
 export const gitLfsNotSetUpMessage = (location: WorkspaceLocation): string =>
   `Git LFS is required to check out this repository. It is installed${
     isSshWorkspace(location) ? ' on the SSH host' : ''

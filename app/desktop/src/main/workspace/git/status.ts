@@ -100,8 +100,8 @@ function afterFields(record: string, count: number): string {
   return record.slice(start)
 }
 
-/** Removes entries that cannot be committed. `git status` compares file sizes, which other line endings change. `git
- * diff` reads the files and lists each one that differs, without lines if only its mode does. */
+/** Removes entries that cannot be committed. `git status` compares file sizes, which change with the line endings. `git
+ * diff` compares the contents. It also lists files of which only the mode differs, without changed lines. */
 export function committable(
   status: WorktreeStatus,
   counted: LineCounts | undefined,

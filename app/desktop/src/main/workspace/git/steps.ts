@@ -43,7 +43,7 @@ export const stoppable = <Options extends FollowOptions>(options?: Options) => (
   ...options,
 })
 
-/** Waits for a promise that a stop of the job rejects. Meanwhile the job is reported as stoppable. */
+/** Waits for a promise that is rejected if the job is stopped. Meanwhile the job is reported as stoppable. */
 export async function whileStoppable<T>(waiting: Promise<T>): Promise<T> {
   const onStoppable = jobContext.getStore()?.onStoppable
   onStoppable?.(true)

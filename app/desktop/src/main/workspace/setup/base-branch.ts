@@ -55,7 +55,8 @@ export async function ensureBaseBranchReady(
           `Base branch ${preferredBranch} was not found after initializing the empty repository.`,
         )
       })
-    // The clone was interrupted, or the checkout fetches other branches only.
+    // Origin has branches, but none was fetched: the clone was interrupted, or the checkout fetches other branches
+    // only.
     await fetchOriginBranch(prepared, '*')
     const fetched = await preferred()
     if (fetched) return fetched
@@ -76,7 +77,7 @@ export async function findBaseRef(prepared: PreparedWorkspace, branch: string): 
   return there ? `refs/remotes/origin/${name}` : ''
 }
 
-// Both fail if the answer is unknown: only a repository that is certainly empty gets a first commit.
+// Both functions throw if Git fails: only a repository that is certainly empty gets a first commit.
 const hasCommits = async (prepared: PreparedWorkspace) =>
   (await gitAt(prepared, ['rev-list', '--all', '--max-count=1'])).stdout.trim() !== ''
 

@@ -126,7 +126,7 @@ describe.each(['local', 'ssh'] as const)('a Git that cannot answer, %s', (kind) 
       await getTaskGitChangeSnapshot({ taskBinding }),
       await commitTaskWorkspace({ taskBinding, message: 'Work' }),
       await setupTaskGitWorkspace({ ...input, location }),
-      // Otherwise a clone would be created inside the checkout.
+      // If this succeeded, a clone would be created inside the checkout.
       await detectWorkspaceDirectory({ location, path: checkout, repositoryUrl: origin, projectName: 'App' }),
     ])
       expect(answer).toMatchObject({ ok: false, ...told })

@@ -35,7 +35,7 @@ export async function initializeEmptyRepository(
   await git('add', '--', 'README.md')
   if (!(await git('diff', '--cached', '--name-only', '--', 'README.md')).stdout.trim())
     throw new Error('Unable to initialize empty repository because README.md was not staged.')
-  // Other files that the user has staged stay staged.
+  // Commit only the README. Other files that the user has staged stay staged.
   await git(...author, ...committingOptions, 'commit', '-m', firstCommitMessage, '--', 'README.md')
 
   const onProgress = progressSteps('creating-worktree')

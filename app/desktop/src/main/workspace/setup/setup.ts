@@ -97,7 +97,7 @@ interface MadeWorktree {
 }
 
 /** Creates a task's worktree. Set-ups change the shared repository one after the other, but write their files in
- * parallel: that and the user's own `post-checkout` hook can take minutes. */
+ * parallel: writing the files and running the user's own `post-checkout` hook can take minutes. */
 async function makeWorktree(input: WorkspaceSetupInput, location: WorkspaceLocation): Promise<MadeWorktree> {
   const { targetBranch, taskId, taskType, preferredLanguage } = input
   const earlier = orphanedSetupEnded(location, safePathSegment(taskId))

@@ -84,7 +84,7 @@ async function prepareFolderAndBranch(
   if (usable) return { usable, workers: [] }
   // The previous worktree may have used the branch, so read the refs again.
   const [refs = '', ownWorkers] = facts.record || facts.content === 'files' ? await readRefs() : early
-  /** Worktree that uses a ref, by ref. */
+  /** Maps each ref to the worktree that uses it. */
   const known = new Map(refs.split('\n').map((line) => line.split(/ (.*)/) as [string, string]))
   const told = known.get(local)
   // Use the system's path separators. Git prints others on Windows.
@@ -99,7 +99,7 @@ async function prepareFolderAndBranch(
   const makeBranch = async (...args: string[]) => {
     const make = () => gitAt(prepared, ['branch', ...args])
     await retryOnStaleLock(prepared, make).catch(async (error) => {
-      // An attempt that failed late may have created the branch.
+      // The attempt may have created the branch before it failed.
       if (!(await exists())) throw error
     })
   }

@@ -11,8 +11,8 @@ import { defaultWorklogReadme } from './worklog-readme.ts'
 
 const folders = ['worklog', 'design', 'discuss', 'assets/styles', 'assets/scripts', 'assets/images']
 
-/** Creates the missing files of the wiki unless the branch has a committed wiki. There, missing pages were deleted by
- * the team. */
+/** Creates the missing files of the wiki, unless the branch already has a committed wiki: pages that are missing there
+ * were deleted by the team. */
 export async function ensureTaskWiki(
   location: WorkspaceLocation,
   worktreePath: string,
