@@ -1,4 +1,4 @@
-// First, so that every component's own rules come after it.
+// Imported first, so that the rules of all components come after it.
 import './ui/base.css'
 import { createSignal, lazy, Show } from 'solid-js'
 import { render } from 'solid-js/web'
@@ -11,21 +11,22 @@ import { AuthScreen } from './sign-in/auth-screen.tsx'
 import { loadLanguagePreference } from './text/t.ts'
 import { countDoubleClicksOnce } from './ui/one-press.ts'
 
-/** Most of the page. Who has to sign in first does not wait for it. */
+/** Most of the page. Loaded separately, so that the sign-in screen does not have to wait for it. */
 const App = lazy(async () => ({ default: (await import('./app/app.tsx')).App }))
 
-/** What cannot be read must not keep the user out: the sign-in screen in the system's language will do. */
+/** Logs an error and continues, because unreadable data must not keep the user out. The page then shows the sign-in
+ * screen, or uses the system's language. */
 const failed = (event: string) => (error: unknown) => {
   logRendererEvent('error', 'app', event, { message: messageOf(error) })
   return null
 }
 
-/** No top-level `await`: the rest of the page imports from this script, which must have ended by then. */
+/** Not a top-level `await`: the rest of the page imports from this module, which must have finished by then. */
 async function start(root: HTMLElement): Promise<void> {
-  // For the stage badge; every request asks again if this fails.
+  // For the stage badge. If this fails, the next request tries again.
   getApiRuntimeConfig().catch(() => {})
-  // All are known before anything shows: neither the sign-in screen nor the wrong language may flash up, and no prompt
-  // may go to an agent where somebody is at work.
+  // Wait for all of these before rendering. Otherwise the sign-in screen or the wrong language could appear briefly,
+  // and a prompt could go to an agent while another job is running in its worktree.
   const [stored] = await Promise.all([
     readStoredAuthSession().catch(failed('session_read_failed')),
     loadLanguagePreference().catch(failed('language_read_failed')),
@@ -35,9 +36,9 @@ async function start(root: HTMLElement): Promise<void> {
   let sentAway: string | undefined
   if (stored) await App.preload()
   else {
-    // Not at once: it would hold up the first letters that somebody types.
+    // Load the page later: loading at once would delay the first letters that the user types.
     scheduleRendererTask({ key: 'app', task: App.preload, delayMs: 500, runWhen: 'idle' })
-    // Whoever has signed in meanwhile stays.
+    // A user who has signed in meanwhile stays signed in.
     readLateAuthSession().then((late) => setSession((now) => now ?? late), failed('session_read_failed'))
   }
   render(
@@ -47,7 +48,7 @@ async function start(root: HTMLElement): Promise<void> {
           <App
             session={first}
             onSignOut={(email) => {
-              // The next user may be here before the end of the last session is known.
+              // The next user may have signed in before the end of the last session is reported.
               if (session() !== first) return
               sentAway = email
               setSession(null)

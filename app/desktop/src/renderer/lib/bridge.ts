@@ -1,7 +1,7 @@
 import type { DesktopBridge } from '../../bridge/contract.ts'
 
 declare global {
-  /** Made by the desktop window; missing when the page is opened in a plain browser. */
+  /** Created by the desktop window. `undefined` if the page is opened in a plain browser. */
   var quillmere: DesktopBridge | undefined
 }
 

@@ -2,7 +2,7 @@ import { createEffect, createSignal, onCleanup } from 'solid-js'
 
 const NOTICED_MS = 300
 
-/** Whether something has gone on for so long that it should be told. */
+/** True once `goesOn` has been true for long enough to tell the user about it. */
 export function createDelayedFlag(goesOn: () => boolean): () => boolean {
   const [isNoticed, setNoticed] = createSignal(false)
   createEffect(() => {

@@ -2,8 +2,8 @@ import { createSignal } from 'solid-js'
 import { getBridge } from './bridge.ts'
 import { messageOf } from './log.ts'
 
-/** The system's dialog for a folder. It leaves the window free, and its answer comes after it has closed: whoever acts
- * on the folder waits for `answered` first. A dialog that is cancelled or fails takes no folder. */
+/** Opens the system's folder dialog. The page stays usable meanwhile, and the result arrives after the dialog has
+ * closed, so wait for `answered` before using the folder. A cancelled or failed dialog selects no folder. */
 export function createFolderPicker(take: (path: string) => void, fail: (message: string) => void) {
   const [answered, setAnswered] = createSignal<Promise<void>>()
   async function question(defaultPath: string): Promise<void> {
@@ -15,7 +15,7 @@ export function createFolderPicker(take: (path: string) => void, fail: (message:
     }
   }
   return {
-    /** Nothing while no dialog is open. */
+    /** `undefined` while no dialog is open. */
     answered,
     ask(defaultPath: string): void {
       const asked = question(defaultPath).then(() => {

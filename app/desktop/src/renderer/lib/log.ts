@@ -4,7 +4,7 @@ import { getBridge } from './bridge.ts'
 export type { LogLevel }
 export type LogDetails = Record<string, unknown>
 
-/** Hands a record to the main process's daily log. Nobody waits for it, and it fails nobody. */
+/** Sends an entry to the main process's daily log. Does not wait for the result and never throws. */
 export function logRendererEvent(
   level: LogLevel,
   scope: string,

@@ -1,8 +1,9 @@
-/** Texts that fall: times with the newest first, ids with the greatest first. */
+/** Sorts texts in descending order: the newest time or the greatest id first. */
 export const compareTextDesc = (left: string | undefined, right: string | undefined): number =>
   (right ?? '').localeCompare(left ?? '')
 
-/** Newest first; records of one moment by id, so that their order never changes. */
+/** Sorts records by creation time, newest first. Records of the same time are sorted by id, so their order never
+ * changes. */
 export const compareCreatedDesc = (
   left: { id: string; createdAt?: string },
   right: { id: string; createdAt?: string },

@@ -1,13 +1,14 @@
-/** Begins a whole path of Windows: "C:\code" or "\\server\code". Elsewhere a backslash can belong to a name. */
+/** Beginning of an absolute Windows path: "C:\code" or "\\server\code". On other systems a backslash can be part of a
+ * name. */
 const WINDOWS_PATH = /^([a-z]:|\\)\\/i
 
 export const separatorOf = (path: string): string => (WINDOWS_PATH.test(path) ? '\\' : '/')
 
-/** The folder with what separates it, and the name. */
+/** Splits a path into the folder, with the separator at its end, and the name. */
 export function splitPath(path: string): [folder: string, name: string] {
   const nameAt = Math.max(path.lastIndexOf('/'), path.lastIndexOf(separatorOf(path))) + 1
   return [path.slice(0, nameAt), path.slice(nameAt)]
 }
 
-/** Windows' Explorer copies paths with quotation marks around them. */
+/** Removes the quotation marks that Windows Explorer adds to copied paths. */
 export const unquotedPath = (text: string): string => text.replace(/^\s*"(.*)"\s*$/, '$1')

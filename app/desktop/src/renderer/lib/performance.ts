@@ -6,19 +6,19 @@ const counters = new Map<string, number>()
 const gauges = new Map<string, number | string | boolean>()
 const longTasks = { count: 0, totalMs: 0, maxMs: 0 }
 
-/** Adds to a sum that the next flush writes to the log. */
+/** Adds to a counter that the next flush writes to the log. */
 export function recordRendererPerfCounter(name: string, amount = 1): void {
   if (name && Number.isFinite(amount) && amount > 0) counters.set(name, (counters.get(name) ?? 0) + amount)
 }
 
-/** Notes a current value; it stays until it is replaced, or removed by giving none. */
+/** Sets a current value, which stays until it is replaced. Without a value, the gauge is removed. */
 export function setRendererPerfGauge(name: string, value?: number | string | boolean | null): void {
   if (!name) return
   if (value === undefined || value === null) gauges.delete(name)
   else gauges.set(name, value)
 }
 
-/** Writes what the page counted to the log, at most one record an interval and none when nothing happened. */
+/** Writes the page's counters to the log: at most one entry per interval, and none if nothing was counted. */
 export function createRendererPerformanceDiagnostics(
   logEvent: typeof logRendererEvent,
   { flushIntervalMs = DEFAULT_FLUSH_INTERVAL_MS }: { flushIntervalMs?: number } = {},

@@ -1,15 +1,15 @@
 interface RendererTask {
-  /** A job replaces the one that waits under the same key. */
+  /** A new task replaces the pending one with the same key. */
   key: string
   task: () => void
   delayMs?: number
-  /** After the delay: in the next frame, when the page is idle, or (without it) at once. */
+  /** When to run after the delay: in the next frame, when the page is idle, or at once (default). */
   runWhen?: 'frame' | 'idle'
 }
 
 const MAX_IDLE_WAIT_MS = 1000
 
-/** For each key how to cancel the step that its job waits for. */
+/** Pending tasks by key. `cancel` ends the current wait of a task. */
 const pendingTasks = new Map<string, { task: () => void; cancel: () => void }>()
 
 export function scheduleRendererTask({ key, task, delayMs = 0, runWhen }: RendererTask): void {
@@ -28,12 +28,12 @@ export function cancelRendererTask(key: string): void {
   pendingTasks.delete(key)
 }
 
-/** Cancels every job whose key begins so; without a prefix every job. */
+/** Cancels every task whose key begins with the prefix, or every task if there is no prefix. */
 export function cancelRendererTasks(prefix = ''): void {
   for (const key of [...pendingTasks.keys()]) if (key.startsWith(prefix)) cancelRendererTask(key)
 }
 
-/** Forgets the job before it runs, so that it may file a new one under its own key. */
+/** Deletes the task before running it, so that it can schedule a new one with the same key. */
 function runTask(key: string): void {
   const pending = pendingTasks.get(key)
   pendingTasks.delete(key)

@@ -5,12 +5,12 @@ export interface TaskMap<T> {
   get(taskId: string): T | undefined
   set(taskId: string, value: T): void
   delete(taskId: string): void
-  /** Makes the next value from the current one; undefined removes the task. */
+  /** Replaces a task's value with the result of `change`. `undefined` removes the task. */
   update(taskId: string, change: (current: T | undefined) => T | undefined): void
   clear(): void
 }
 
-/** Reactive values by task id. A change replaces the map; one that alters nothing keeps it. */
+/** Reactive values by task id. A change creates a new map, unless it leaves all values as they are. */
 export function createTaskMap<T>(): TaskMap<T> {
   const [all, setAll] = createSignal<Readonly<Record<string, T>>>({})
   const withTask = (map: Readonly<Record<string, T>>, taskId: string, value: T) =>
@@ -32,7 +32,7 @@ export function createTaskMap<T>(): TaskMap<T> {
 export const ofTask = <T>(map: Readonly<Record<string, T>>, taskId: string): T | undefined =>
   Object.hasOwn(map, taskId) ? map[taskId] : undefined
 
-/** The same map when the task is not in it. */
+/** Returns a map without the task, or the same map if the task is not in it. */
 export function withoutTask<T>(
   map: Readonly<Record<string, T>>,
   taskId: string,

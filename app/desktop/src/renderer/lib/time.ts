@@ -1,5 +1,5 @@
-/** Whole milliseconds of a duration that comes from outside, nothing where there is none. Never 0: a stored message
- * with that would not be read again. */
+/** Returns a duration from an external source in whole milliseconds, or `undefined` if it is invalid. Never returns 0:
+ * a stored message with a duration of 0 could not be read again. */
 export const normalizeMessageDurationMs = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isFinite(value) && value > 0
     ? Math.max(1, Math.round(value))
@@ -8,10 +8,10 @@ export const normalizeMessageDurationMs = (value: unknown): number | undefined =
 /** The current time in milliseconds, without the time that the computer has slept since the page was loaded. */
 export const awakeNow = (): number => performance.timeOrigin + performance.now()
 
-/** A day, hour or minute with two digits. */
+/** Pads a day, hour or minute to two digits. */
 export const padDatePart = (value: number): string => String(value).padStart(2, '0')
 
-/** The local time as "2026-03-07 09:05:00"; a text that is no date stays as it is. */
+/** Returns the local time as "2026-03-07 09:05:00". A text that is not a date is returned unchanged. */
 export function formatDateTime(value: string): string {
   const date = new Date(value)
   if (Number.isNaN(date.getTime())) return value
@@ -24,7 +24,8 @@ const MINUTE_MS = 60_000
 const HOUR_MS = 60 * MINUTE_MS
 const DAY_MS = 24 * HOUR_MS
 
-/** How long ago, in whole minutes, hours or days: "5 minutes ago". A text that is no date stays as it is. */
+/** Returns the time since a date in whole minutes, hours or days: "5 minutes ago". A text that is not a date is
+ * returned unchanged. */
 export function formatRelativeTime(value: string, now = Date.now(), locale = 'en-US'): string {
   const elapsed = now - Date.parse(value)
   if (Number.isNaN(elapsed)) return value
@@ -36,13 +37,14 @@ export function formatRelativeTime(value: string, now = Date.now(), locale = 'en
         ? (['hour', HOUR_MS] as const)
         : (['day', DAY_MS] as const)
   const amount = Math.max(1, Math.floor(distance / length))
-  // The cloud's clock may be a little ahead of this one: what has just been made was not made in the future.
+  // The cloud's clock may be slightly ahead: a record that has just been created must not seem to be from the future.
   return relativeTime(locale).format(elapsed > -MINUTE_MS ? -amount : amount, unit)
 }
 
 const formatters = new Map<string, Intl.RelativeTimeFormat>()
 
-/** Making one takes longer than a thousand uses, and every card of a list asks. */
+/** Caches the formatters. Creating one takes longer than using it a thousand times, and every card of a list needs
+ * one. */
 function relativeTime(locale: string): Intl.RelativeTimeFormat {
   const formatter = formatters.get(locale) ?? new Intl.RelativeTimeFormat(locale, { numeric: 'always' })
   formatters.set(locale, formatter)
@@ -54,7 +56,7 @@ interface ResponseDuration {
   value: number
 }
 
-/** Whole seconds below a minute, then minutes with one decimal. */
+/** Returns whole seconds below a minute, and minutes with one decimal from there on. */
 export function responseDurationDisplay(value: unknown): ResponseDuration | undefined {
   const ms = normalizeMessageDurationMs(value)
   if (ms === undefined) return undefined

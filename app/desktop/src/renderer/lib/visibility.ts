@@ -1,11 +1,11 @@
 import { createSignal, onCleanup } from 'solid-js'
 
 const EVERY_MS = 60_000
-/** Coming back to the window is told by several events. */
+/** Minimum time between two reads. Several events report that the user has returned to the window. */
 const AT_ONCE_MS = 2000
 
-/** Reads what other people and machines may have changed: whenever the user comes back to the window, and every minute
- * while it can be seen. */
+/** Calls `read` to load what other people and machines may have changed: whenever the user returns to the window, and
+ * every minute while the window is visible. */
 export function refreshWhileVisible(read: () => void): void {
   let readAt = 0
   function look(): void {
@@ -25,7 +25,7 @@ export function refreshWhileVisible(read: () => void): void {
 
 const [isWindowFocused, setWindowFocused] = createSignal(true)
 
-/** Without the focus, nobody is known to look at what the window shows. */
+/** True if the window is visible and has the focus. Otherwise the user may not be looking at it. */
 export { isWindowFocused }
 
 /** Keeps `isWindowFocused` up to date until the owner is disposed. */

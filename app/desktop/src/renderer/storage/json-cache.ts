@@ -1,7 +1,7 @@
 import { getBridge } from '../lib/bridge.ts'
 
-/** Reads one of the page's own files. The parser gets null for a missing file, and decides what of the content
- * is worth keeping: when it answers nothing, the fallback holds. */
+/** Reads one of the page's own files. The parser gets `null` for a missing file and decides which content to keep. If
+ * it returns `null` or `undefined`, the fallback is used. */
 export async function readLocalJson<T>(
   key: string,
   parser: (value: unknown) => T | null | undefined,
@@ -12,11 +12,11 @@ export async function readLocalJson<T>(
   return parser(await bridge.cache.readJson(key)) ?? fallback
 }
 
-/** False when the value is not on disk. */
+/** Resolves to `false` if the value could not be written to disk. */
 export const writeLocalJson = async (key: string, value: unknown): Promise<boolean> =>
   (await getBridge()?.cache.writeJson(key, value)) ?? false
 
-/** Writes a list from the first record on that is not the one which the file holds there. */
+/** Writes a list, starting with the first record that differs from the one in the file. */
 export async function writeLocalList(
   key: string,
   list: readonly unknown[],
@@ -29,13 +29,13 @@ export async function writeLocalList(
   return goesOn || writeLocalJson(key, list)
 }
 
-/** False when there was no such file. */
+/** Resolves to `false` if the file did not exist. */
 export const deleteLocalJson = async (key: string): Promise<boolean> =>
   (await getBridge()?.cache.deleteJson(key)) ?? false
 
-/** The key of a file that belongs to one user. */
+/** Returns the key of a file that belongs to one user. */
 export const userLocalKey = (userId: string, ...parts: string[]): string =>
   ['users', userId || 'anonymous', ...parts].map(cacheSafe).join('/')
 
-/** Makes a text fit for one segment of a key. */
+/** Replaces the characters that a segment of a key must not contain. */
 export const cacheSafe = (value: string): string => value.replace(/[^A-Za-z0-9._=-]+/g, '_')

@@ -1,6 +1,6 @@
 import { readLocalJson, writeLocalJson } from './json-cache.ts'
 
-/** The first pages of a cloud list as they were last seen, to be shown until the service has answered. */
+/** The first pages of a cloud list as they were last loaded. Shown until the service has responded. */
 interface ListCacheEntry<Item> {
   /** The search text that the list was loaded with. */
   query: string
@@ -9,7 +9,8 @@ interface ListCacheEntry<Item> {
   fetchedAt: string
 }
 
-/** Nothing without an entry for this search: others may share its file, since a file name cannot hold every text. */
+/** Resolves to `null` if there is no entry for this search. Several searches can share a file, since a file name cannot
+ * contain every text. */
 export const readListCache = <Item extends { id: string }>(
   key: string,
   query: string,
@@ -22,7 +23,7 @@ export const writeListCache = <Item>(
   entry: Omit<ListCacheEntry<Item>, 'fetchedAt'>,
 ): Promise<boolean> => writeLocalJson(key, { ...entry, fetchedAt: new Date().toISOString() })
 
-/** The file name of a list, or of one search in it. */
+/** Returns the file name of a list, or of a search in that list. */
 export const listFileName = (list: string, query: string): string =>
   query ? `${list}.search-${query}.json` : `${list}.json`
 
@@ -43,7 +44,7 @@ function parseListCache<Item extends { id: string }>(
   }
 }
 
-/** Whatever is missing, or is of another kind than it should be, is as in the blank record. */
+/** Replaces values that are missing or have the wrong type with those of the blank record. */
 function fillIn<Item extends object>(kept: Item, blank = {} as Item): Item {
   const record = { ...blank, ...kept }
   for (const name of Object.keys(blank) as (keyof Item)[])

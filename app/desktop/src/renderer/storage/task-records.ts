@@ -4,13 +4,13 @@ import { ofTask } from '../lib/task-map.ts'
 /** By task id. */
 export type TaskRecords<T> = Readonly<Record<string, T>>
 
-/** Records with a word that this version does not know. A newer one on the same home may have written them, so they
- * keep their place in the file, and nobody here sees them. */
+/** Records that this version cannot parse. A newer version that shares the home folder may have written them, so they
+ * stay in the file but are never shown. */
 const foreign = new WeakSet<object>()
 
 export const isForeign = (record: object): boolean => foreign.has(record)
 
-/** The records of a stored file that stand under their own task. */
+/** Parses the records of a stored file. Skips a record that is stored under another task's id. */
 export function parseTaskRecords<T extends { taskId: string }>(
   stored: Record<string, unknown>,
   parse: (value: unknown) => T | undefined,

@@ -1,8 +1,8 @@
 import { vi } from 'vitest'
 
-/** The next import gives a module as a page that has just been loaded would have it. */
+/** Clears the module cache. The next import then returns a fresh module, as in a page that has just been loaded. */
 export function forgetModules(): void {
   vi.resetModules()
-  // Solid warns about a second copy of itself, which is what a new page needs.
+  // Solid warns about a second copy of itself, but a new page needs one.
   Reflect.deleteProperty(globalThis, 'Solid$$')
 }
