@@ -132,6 +132,8 @@ test('a refresh brings new documents, and the place is found again', async () =>
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Enter')
   await expect.poll(() => branch.inputValue()).toBe('origin/feature/x')
+  await row('new.md').waitFor()
+  expect(await branch.evaluate((field) => field === document.activeElement)).toBe(true)
   await row('design').press('ArrowRight')
   await row('notes.md').click()
   await heading('Notes').waitFor()

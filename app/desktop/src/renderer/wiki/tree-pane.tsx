@@ -50,7 +50,8 @@ export function WikiTreePane(props: { wiki: WikiController }) {
             label={t('wikiBranch')}
             placeholder={t('wikiBranchInputPlaceholder')}
             emptyLabel={t('wikiNoBranches')}
-            disabled={wiki.tree().loading}
+            // Once disabled, it would lose the focus of whoever has just chosen a branch in it.
+            disabled={wiki.tree().loading && wiki.tree().branches.length === 0}
             options={wiki.tree().branches.map((branch) => ({ value: branch, label: branch }))}
             value={wiki.tree().selectedBranch}
             onSelect={wiki.openBranch}
