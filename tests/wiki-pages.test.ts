@@ -143,6 +143,9 @@ test('a reader finds the way back, and the page keys go on', async () => {
     await frame.getByRole('link', { name }).click()
     await expect.poll(() => deadEnd.innerText()).toBe(text)
   }
+  const focused = () => app.page.evaluate(() => document.activeElement?.className)
+  await deadEnd.getByRole('button', { name: 'Close' }).click()
+  expect(await focused()).toBe('wiki-frame')
   await frame.getByRole('link', { name: 'Folder' }).click()
   await inFrame().getByRole('heading', { name: 'Index of the folder' }).waitFor()
   // From a stylesheet beside it.
@@ -169,6 +172,10 @@ test('a reader finds the way back, and the page keys go on', async () => {
   await app.page.keyboard.press('Home')
   await expect.poll(async () => (await part.boundingBox())!.y).toBeGreaterThan(900)
   expect(app.openedOutside()).toEqual([])
+
+  // The last press removes the button.
+  while (await app.page.getByRole('button', { name: 'Back' }).count()) await back()
+  await expect.poll(focused).toContain('wiki-markdown')
 })
 
 test('a refresh draws only what has changed, and leaves its reader there', async () => {

@@ -172,8 +172,9 @@ export function createWikiController(props: Options) {
     canGoBack: () => history().length > 0,
     goBack(): void {
       const last = history().at(-1)
-      setHistory(history().slice(0, -1))
       if (last) showFile(last)
+      // Last, since it may remove the button that has the focus, which the document gets from there.
+      setHistory(history().slice(0, -1))
     },
     hasFile,
     deadEnd,

@@ -26,6 +26,7 @@ export function WikiReaderPane(props: { wiki: WikiController; preferredLanguage:
   const problem = () => wiki.reader.error() || (!loading() && wiki.tree().error)
 
   let pane!: HTMLElement
+  let page: HTMLElement | undefined
   let hadFocus = false
   // Computed before the old document leaves the page.
   createComputed(
@@ -34,11 +35,16 @@ export function WikiReaderPane(props: { wiki: WikiController; preferredLanguage:
     }),
   )
   /** Passes the focus on to a new document, unless the user has gone elsewhere meanwhile. */
-  function passFocus(page: HTMLElement): void {
+  function passFocus(shown: HTMLElement): void {
+    page = shown
     const { activeElement } = document
     const isLost = activeElement === document.body || pane.contains(activeElement)
     if (hadFocus && isLost) page.focus({ preventScroll: true })
     hadFocus = false
+  }
+  function closeDeadEnd(): void {
+    page?.focus({ preventScroll: true })
+    wiki.leaveDeadEnd()
   }
 
   return (
@@ -92,7 +98,7 @@ export function WikiReaderPane(props: { wiki: WikiController; preferredLanguage:
               class="icon-button small"
               aria-label={t('close')}
               title={t('close')}
-              onClick={wiki.leaveDeadEnd}
+              onClick={closeDeadEnd}
             >
               <X size={14} />
             </button>
