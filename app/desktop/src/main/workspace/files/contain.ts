@@ -33,7 +33,10 @@ export async function resolveLocalPathInsideWorktree(
   worktreePath: string,
   absolutePath: string,
 ): Promise<string> {
-  const [root, real] = await Promise.all([realpath(worktreePath), realpath(absolutePath)])
+  const paths = [realpath(worktreePath), realpath(absolutePath)] as const
+  const [root, real] = await Promise.all(paths).catch((error) => {
+    throw ['ENOENT', 'ENOTDIR'].includes(error.code) ? new Error('This path does not exist.') : error
+  })
   if (!isPathInside(root, real)) throw new Error(outside)
   return real
 }

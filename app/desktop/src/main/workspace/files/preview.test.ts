@@ -54,6 +54,8 @@ test('previews keep to their limits', async () => {
     sizeBytes: 3,
     encoding: 'utf8',
   })
+  for (const missing of ['none.txt', 'a.txt/none'])
+    expect(await text(missing)).toMatchObject({ error: 'This path does not exist.' })
   expect(await text('big')).toMatchObject({ error: 'File is larger than 1.0 MB.', sizeBytes: 1024 ** 2 + 1 })
   expect(await text('big', 2048)).toMatchObject({ error: 'File is larger than 2.0 KB.' })
   expect(await text('zero')).toMatchObject({
