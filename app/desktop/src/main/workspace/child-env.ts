@@ -3,7 +3,7 @@ import { delimiter, join } from 'node:path'
 import { appResourcesPath } from '../shell/home.ts'
 import { withWorkspaceSshAuthEnv } from './ssh-auth-env.ts'
 
-/** Folders of Git, SSH and their helpers that are missing in the search path of a desktop application. */
+/** Folders with Git, SSH and their helpers. The search path of a desktop application lacks them. */
 const workspaceToolPaths: readonly string[] =
   process.platform === 'win32'
     ? ['cmd', 'bin', 'usr/bin', 'mingw64/bin']
@@ -25,8 +25,8 @@ const withWorkspaceToolPaths = (value: string): string =>
 export const prependPath = (value: string, folder: string): string =>
   [folder, ...value.split(delimiter).filter((part) => part && part !== folder)].join(delimiter)
 
-/** Changes the search path and leaves it under one name. Windows writes "Path", and with two spellings a child process
- * would get either of them. */
+/** Changes the search path and stores it under a single name. Windows writes "Path", and if several spellings were set,
+ * a child process could get any of them. */
 export function changeSearchPath(env: NodeJS.ProcessEnv, change: (value: string) => string): void {
   const spellings = Object.keys(env).filter((name) => name.toUpperCase() === 'PATH')
   const name = spellings.includes('PATH') ? 'PATH' : (spellings[0] ?? 'PATH')
@@ -35,9 +35,8 @@ export function changeSearchPath(env: NodeJS.ProcessEnv, change: (value: string)
   env[name] = value
 }
 
-/** Allows paths of more than 260 characters in Git for Windows, since worktrees have long paths. `git -c` uses the same
- * variable to pass its settings on. The documented variables have "KEY" in their names, and agents hide such variables
- * from commands. */
+/** Allows paths of more than 260 characters in Git for Windows, since worktrees have long paths. Uses the same variable
+ * as `git -c`. The documented variables have "KEY" in their names, and agents hide such variables from commands. */
 export function allowLongPaths(env: NodeJS.ProcessEnv): void {
   if (process.platform !== 'win32') return
   const settings = [env.GIT_CONFIG_PARAMETERS, "'core.longpaths=true'"]

@@ -48,7 +48,7 @@ end`,
   dash: {
     file: '.bashrc',
     text: '[[ $- != *i* ]] || export PATH="$HOME/own tools:/usr/bin:/bin" https_proxy=http://proxy:1',
-    // Users without administrator rights start a shell that they have installed themselves like this.
+    // How users without administrator rights start a shell that they have installed themselves.
     profile: 'PATH= exec /bin/bash\n',
   },
   busybox: {

@@ -44,7 +44,7 @@ printf %s ${quoted(question.input)} | ${variables} "$SHELL" "$how" ${quoted(ques
         const found = question.read(text)
         if (!found) return
         resolve(settingsOf(found, inherited))
-        // The shell may keep running after it has printed the environment.
+        // End the shell, which may keep running after it has printed the environment.
         running.end()
       },
       stderr() {},
@@ -63,7 +63,7 @@ function settingsOf(found: NodeJS.ProcessEnv, inherited: NodeJS.ProcessEnv = {})
   const isNetwork = (name: string) => networkVariables.includes(name)
   const isOwn = (name: string) =>
     /^[a-z_]\w*$/i.test(name) && !name.startsWith('GIT_') && !ownVariables.includes(name) && !isNetwork(name)
-  // With a plain `export`, a read-only variable such as UID would end the shell.
+  // Not a plain `export`, with which a read-only variable such as UID would end the shell.
   const set = (name: string) => `command export ${name}=${quoted(others[name]!)} 2>/dev/null\n`
   return {
     common: [

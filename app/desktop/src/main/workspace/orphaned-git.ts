@@ -21,7 +21,7 @@ export const findOrphanedGit = async ({ location, path }: LocatedPath): Promise<
     .map((line) => `git${changing.exec(line)![0]}`.trim())
 
 /** Waits until no orphaned Git is creating the worktree in this folder. An interrupted set-up may leave such a process.
- * If it fails, which it can no longer report, it deletes the folder by name, so a new folder must not exist before it
+ * If Git fails, it deletes the folder by name and can no longer report that, so a new folder must not exist before Git
  * has exited. */
 export async function orphanedSetupEnded(location: WorkspaceLocation, folder: string): Promise<void> {
   const isIt = (line: string) =>

@@ -3,7 +3,7 @@ import { execFile } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
 import { promisify } from 'node:util'
 
-/** Time in which a process may exit by itself before it is killed. */
+/** Time for a process to exit by itself before it is killed. */
 export const POLITE_END_MS = 3000
 const FORCED_END_MS = 1000
 
@@ -35,9 +35,9 @@ export async function endPolitely(part: Endable): Promise<void> {
   await waitUntilGone(part, FORCED_END_MS)
 }
 
-/** Ends the commands of an agent. A sandbox kills its processes as soon as its shell exits, while they may still be
- * cleaning up. Codex does the same with the remaining processes of any other command. So both are paused until the
- * processes have exited. */
+/** Ends the commands of an agent. When the shell of a command exits, its sandbox kills the remaining processes, which
+ * may still be cleaning up. Codex does the same for a command without a sandbox. The sandbox programs and the agent are
+ * therefore paused until these processes have exited. */
 export async function endCommands({ shutIn, keepers, others }: Commands, agent: Endable): Promise<void> {
   if ([shutIn, keepers, others].every(({ length }) => length === 0)) return
   for (const holder of [agent, ...keepers]) holder.send('SIGSTOP')

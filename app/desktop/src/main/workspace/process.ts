@@ -19,8 +19,8 @@ import {
 } from './process-tree.ts'
 import { holdTree } from './windows-tree.ts'
 
-/** Once a program has exited, its output is complete after this time without new data. The pipes can stay open, because
- * a daemon that the program left behind holds them. */
+/** Time without new output after which the output of an exited program counts as complete. The pipes may never close,
+ * because a daemon that the program left behind can hold them open. */
 const QUIET_AFTER_EXIT_MS = 500
 /** Maximum output of a program. Node cannot join more than 512 MiB into one string. */
 const MAX_OUTPUT_BYTES = 256 * 1024 * 1024
@@ -31,9 +31,9 @@ interface StartOptions {
   cwd?: string
   /** The whole environment of the child process. Defaults to the application's own. */
   env?: NodeJS.ProcessEnv
-  /** Ends only the program itself, not the processes it has started. */
+  /** True if only the program itself may be ended, not the processes it has started. */
   alone?: boolean
-  /** The program is an agent: the commands it runs are recorded, so that they can be ended as well. */
+  /** True for an agent. The commands that it runs are recorded, so that they can be ended as well. */
   isAgent?: boolean
 }
 

@@ -40,7 +40,8 @@ const maxWaitMs = 60_000
 const minWaitMs = 1000
 
 /** Waits until the user's login shell has printed its environment. A profile may take long, so the wait lasts up to a
- * minute from the first call, and a second for later calls. The environment is used whenever it arrives. */
+ * minute from the first call. Calls after that minute wait only a second. The environment is used whenever it
+ * arrives. */
 export async function shellEnvironmentReady(stopped?: AbortSignal): Promise<void> {
   asked ??= { since: Date.now(), answer: askLoginShell() }
   const limitMs = Math.max(asked.since + maxWaitMs - Date.now(), minWaitMs)
@@ -139,10 +140,9 @@ export function environmentQuestion() {
   }
 }
 
-/** Runs the command again in the shell that replaced the login shell, as `exec zsh -l` in a login file does. The new
- * shell ignores the command and reads its standard input. Only an interactive shell reads all of the user's settings.
- * The shell may be missing in the search path, such as `~/local/bin/zsh`, so it is found through /proc where the system
- * has that. */
+/** Runs the command again if a login file has replaced the shell, as `exec zsh -l` does. The new shell ignores the
+ * command and reads its standard input. Only an interactive shell reads all of the user's settings. The shell may be
+ * missing in the search path, such as `~/local/bin/zsh`, so it is found through /proc where the system has that. */
 const startReplacement =
   // biome-ignore lint/suspicious/noTemplateCurlyInString: for the shell
   'own=/proc/$PPID/exe; [ -x "$own" ] || own=; [ "$1" ] && exec "${own:-zsh}" -ic "$0"; [ "$2" ] && exec "${own:-fish}" -ic "$0"; [ "$3" ] && exec "${own:-bash}" -ic "$0"; eval "$0"'

@@ -15,22 +15,22 @@ export const SSH_FAILED = -1
 
 /** Maximum time to wait for a response from a host, in seconds. */
 export const hostTimeouts = {
-  /** From connecting until the login shell responds. Also covers what keep-alives cannot detect: a host that never
-   * sends its SSH greeting, and one whose home folders are unavailable. */
+  /** For a new connection, until the login shell responds. Also covers what keep-alives cannot detect: a host that
+   * never sends its SSH greeting, and one whose home folders are unavailable. */
   first: 120,
-  /** On a connection that has worked before, in addition to the time that the login files take. After that the
+  /** For a connection that has worked before, in addition to the time that its login files take. After that the
    * connection counts as dead. */
   later: 10,
-  /** A shell that was silent for longer is checked before it gets a script. */
+  /** Idle time after which a shell is checked before it gets a script. */
   unasked: 2,
-  /** Before a script starts without the environment of the user's terminal on the host. The environment is used
-   * whenever it arrives. */
+  /** For the environment of the user's terminal on the host. After that, scripts start without it. The environment is
+   * used whenever it arrives. */
   shellEnvironment: 10,
 }
 
 /** Shells to keep ready: callers run two or three requests at a time. */
 const FREE_SHELLS = 2
-/** Maximum connections being opened at the same time. Hosts usually begin to refuse connections at ten. */
+/** Maximum number of connections that are opened at the same time. Hosts usually begin to refuse connections at ten. */
 const MAX_OPENING = 8
 const IDLE_MS = 60_000
 /** Maximum retries of a refused connection while the host still responds over other connections. */
@@ -39,7 +39,7 @@ const MAX_REFUSED = 8
 const SCRIPT_END_MS = 5000
 /** Maximum age of a connection. The credentials that the host got with the connection expire. */
 const MAX_CONNECTION_AGE_MS = 30 * 60_000
-/** Minimum age of a connection before a missing program in an agent's command causes a new one. */
+/** A missing program in an agent's command causes a new connection only if the current one is older than this. */
 const MIN_RENEWAL_MS = 3 * 60_000
 
 const sshArgs = [
@@ -174,7 +174,7 @@ class Shell {
   #asked = 0
 
   constructor(args: string[], env: NodeJS.ProcessEnv) {
-    // End only the process itself: the first one may have started a proxy for the shared connection.
+    // End only this `ssh` process: the first one may have started a proxy for the connection that all shells share.
     this.#ssh = launch('ssh', args, { env, alone: true })
     const id = randomUUID()
     this.#stdout = inParts(this.#ssh.stdout, `\0${id} `)
@@ -187,8 +187,8 @@ class Shell {
     this.#ssh.exited.then(close, close)
   }
 
-  /** Resolves when the shell reads its input. Login files that ask a question read some lines as answers, so the
-   * request is repeated until the shell responds. The shell responds only once. */
+  /** Resolves when the shell has responded, which shows that it reads its input. Login files that ask a question take
+   * some lines as answers, so the request is repeated. The shell responds only once. */
   ask(output: OutputListener): Promise<number> {
     const number = ++this.#asked
     // A login file may have replaced `sh` with zsh.
@@ -208,7 +208,8 @@ class Shell {
     return this.#answer(output)
   }
 
-  /** Resolves to the exit code of a part, or to `SSH_FAILED` if the shell exited first, whatever its own exit code. */
+  /** Resolves to the exit code at the end of a part, or to `SSH_FAILED` if the shell exited first, whatever its own
+   * exit code. */
   async #answer(output: OutputListener): Promise<number> {
     const answered = Promise.all([this.#stdout(output.stdout), this.#stderr(output.stderr)])
     const ended = this.#ssh.exited.then(() => [SSH_FAILED])
@@ -303,7 +304,7 @@ export function unresponsiveHostError(): CommandError {
   return new CommandError(sentence, { code: SSH_FAILED, limit: 'time', stdout: '', stderr: sentence })
 }
 
-/** Waits until a shell has read its login files and all earlier input. */
+/** Waits until a shell has read its login files and all earlier input. Rejects after the given number of seconds. */
 async function answer(connection: Connection, shell: Shell, seconds: number): Promise<void> {
   let isUnresponsive = false
   const ask = (output: OutputListener) => ({

@@ -1,6 +1,7 @@
-// Ends a program with the processes it started on Windows, which has no process groups. These processes are found by
-// their parents, as long as the parents are running. What a command has opened and left behind is independent, as on
-// the other systems.
+// Process trees for Windows, which has no process groups. The processes that a program has started are found by their
+// parents, as long as the parents are running. What a command has opened and left behind is independent, as on the
+// other systems.
+//
 // Job objects cover a crash of the application. A job contains a program and everything that it starts, and the system
 // ends them when the last handle of the job is closed. Node has such a job for its own children, too. When the
 // application exits, that job would also end everything in jobs nested inside it. So the job here contains only an

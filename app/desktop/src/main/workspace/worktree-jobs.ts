@@ -1,5 +1,5 @@
-/** Keeps the jobs in all worktrees and their results. Only one job at a time may change a worktree: an agent would
- * commit files that Git is moving, and Git would move files that an agent is writing. */
+/** Tracks the jobs that run in worktrees, and their results. Only one job at a time may change a worktree: an agent
+ * would commit files that Git is moving, and Git would move files that an agent is writing. */
 
 import { randomUUID } from 'node:crypto'
 import { realpathSync } from 'node:fs'

@@ -25,8 +25,8 @@ export interface LocalDocument<T> {
   save(): Promise<boolean>
 }
 
-/** Save functions of all open documents, called before the page ends. Before a reload only the first event can still
- * reach the main process, before the window closes only the second. */
+/** Save functions of all open documents, called before the page ends. Before a reload, only the first event can still
+ * reach the main process. Before the window closes, only the second can. */
 const saves = new Set<() => void>()
 for (const event of ['beforeunload', 'pagehide'])
   globalThis.window?.addEventListener(event, () => {
@@ -60,7 +60,7 @@ export function openDocument<T>({
   const [isUnsaved, setUnsaved] = createSignal(false)
   /** Changes made before the file has been read. */
   const early: Change<T>[] = []
-  /** The value that the file represents. */
+  /** The value that was last read or written. `undefined` after a failed write. */
   let saved: T | undefined
   /** The content of the file. Parsing may skip some of it, so it can contain more than `saved`. */
   let onDisk: unknown

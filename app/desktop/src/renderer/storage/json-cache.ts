@@ -16,7 +16,8 @@ export async function readLocalJson<T>(
 export const writeLocalJson = async (key: string, value: unknown): Promise<boolean> =>
   (await getBridge()?.cache.writeJson(key, value)) ?? false
 
-/** Writes a list, starting with the first record that differs from the one in the file. */
+/** Writes only the end of a list, from the first record that differs from the file. Writes the whole list if its file
+ * is missing. */
 export async function writeLocalList(
   key: string,
   list: readonly unknown[],

@@ -8,8 +8,9 @@ export interface EditConflict {
   keepMine: () => void
 }
 
-/** Returns the stored value until the user edits it. A newer record must not replace what the user has typed. The typed
- * text must not silently replace what others have written since. */
+/** Makes a stored text editable. Once the user has edited the text, a newer record no longer replaces it. If others
+ * have changed the stored text meanwhile, the returned conflict shows that, so that their text is not silently
+ * replaced. */
 export function createEdited<Value extends string>(stored: () => Value) {
   const [edited, setEdited] = createSignal<{ value: Value; from: Value }>()
   const value = () => edited()?.value ?? stored()

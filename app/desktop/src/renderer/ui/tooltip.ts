@@ -49,8 +49,8 @@ function makeBubble(): HTMLElement {
   made.className = 'tip'
   made.ariaHidden = 'true'
   document.body.append(made)
-  // Scrolling moves an element away from the pointer without a "pointerleave" event. A conversation that scrolls by
-  // itself does not move elements outside it.
+  // Scrolling moves an element away from the pointer without a "pointerleave" event. Ignore scrolling that does not
+  // move the element, such as in a conversation that scrolls by itself.
   document.addEventListener(
     'scroll',
     ({ target }) => owner && (target as Node).contains(owner) && hide(owner),

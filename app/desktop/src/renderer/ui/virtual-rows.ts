@@ -63,7 +63,7 @@ export function createVirtualRows({ keys, scroller, estimate, gap, overscan }: V
       if (starts()[index + 1]! <= scroller().scrollTop) above += grown
     }
     countMeasured((count) => count + 1)
-    // Keep the visible rows where they are.
+    // Keep the visible rows in place when rows above them change their height.
     if (above) scroller().scrollTop += above
   })
   const viewSize = new ResizeObserver(readView)

@@ -30,8 +30,8 @@ export interface RemoteExecBridge {
   socketPath: string
   target: string
   token: string
-  /** Accepts no new commands. Running commands end by themselves or when their callers exit. Resolves once all those
-   * have ended whose callers have exited. */
+  /** Accepts no new commands. Running commands end by themselves or when their callers exit. If callers have exited
+   * already, resolves after their commands have ended. */
   dispose(): Promise<void>
 }
 

@@ -89,7 +89,7 @@ export interface SshHost {
   unknownTarget: string
   /** Connects to a host whose key has changed since the last time. */
   changedTarget: string
-  /** Shares the first connection for all commands. */
+  /** Uses a single shared connection for all commands. */
   sharedTarget: string
   /** Connects to a port where nothing listens. */
   closedTarget: string
