@@ -3,18 +3,19 @@ import { createTaskMap } from '../lib/task-map.ts'
 
 interface ChatError {
   message: string
-  /** The chat that it is about. Above another one it would puzzle the user. */
+  /** Chat that the error belongs to. The error is shown only while this chat is open. Without an id it is always
+   * shown. */
   chatId?: string | undefined
 }
 
-/** What went wrong and still does: each cause ends with its next success. */
+/** Current errors by cause. An error is removed when the operation that caused it next succeeds. */
 export function createChatErrors(activeConversationId: () => string) {
   const byCause = createTaskMap<ChatError>()
   return {
     tell: (cause: string, message: string, chatId?: string) => byCause.set(cause, { message, chatId }),
     end: byCause.delete,
     endAll: byCause.clear,
-    /** The newest one, or nothing. */
+    /** The newest error to show, or an empty string. */
     shown: createMemo(
       () =>
         Object.values(byCause.all()).findLast(

@@ -10,7 +10,7 @@ import { formatMessageTime, withValues } from '../conversation/timeline.ts'
 import { normalizeMessageDurationMs } from '../lib/time.ts'
 import { withSelection } from './stored.ts'
 
-/** The user's chats as the cloud keeps them. */
+/** Cloud API for the user's chats. */
 
 const CONVERSATIONS = '/quick-message/conversations'
 const MESSAGE_PAGE_SIZE = 50
@@ -24,7 +24,7 @@ export async function listQuickMessageConversations(
   return { ...page, items: page.items.map(mapConversation) }
 }
 
-/** The cloud takes over the id. Sent twice, it is still one chat. */
+/** Creates a chat with the id in `input`. Sending the same id twice still creates only one chat. */
 export const createQuickMessageConversation = async (
   token: string,
   input: Partial<QuickMessageConversation>,
@@ -43,7 +43,7 @@ export const updateQuickMessageConversation = async (
 const conversationOf = (answer: { conversation?: QuickMessageConversation } | undefined) =>
   mapConversation(neededRecord(answer?.conversation, 'conversation'))
 
-/** The newest page, or with its cursor the one before it. */
+/** Returns the newest page of messages, or the page before `cursor`. */
 export async function listQuickMessageMessages(
   token: string,
   conversationId: string,
@@ -55,7 +55,7 @@ export async function listQuickMessageMessages(
   return { ...page, items: page.items.map(mapMessage) }
 }
 
-/** Adds messages and replaces those that the cloud has. Answers them as the cloud keeps them. */
+/** Adds messages, or replaces those with the same id. Returns them as stored in the cloud. */
 export async function syncQuickMessageMessages(
   token: string,
   conversationId: string,
@@ -71,7 +71,7 @@ export const isQuickMessageConversationNotFoundError = (error: unknown): boolean
 
 const conversationPath = (id: string) => CONVERSATIONS + apiPath`/${id}`
 
-/** The cloud answers a workspace as one record and takes it as four fields. */
+/** Converts a chat to the request format: the cloud returns the workspace as one record, but expects four fields. */
 function quickMessageConversationPayload({
   workspace,
   ...fields

@@ -18,29 +18,29 @@ import type { SshConnection } from './ssh-connection.ts'
 interface ComposerProps {
   chats: QuickMessageController
   connection: SshConnection
-  /** The whole path of the workspace. */
+  /** Full path of the workspace. */
   workspacePath: string
   models: KnownModels
   isWorkspaceOpen: boolean
   onOpenWorkspace: () => void
   onOpenCustomModelSettings: () => void
-  /** A message has gone out, or waits in the queue. */
+  /** Called when a message was sent or queued. */
   onSent: () => void
 }
 
-/** Where the user writes to the agent of the open chat. */
+/** Composer of the open chat. */
 export function QuickMessageComposer(props: ComposerProps) {
   const { chats } = props
   const { drafts, activeConversationId } = chats
   const text = () => drafts.textOf(activeConversationId())
-  /** Begins a chat where there is none. */
+  /** Returns the id of the open chat. Starts a chat if there is none. */
   function openChat(): string {
     if (!activeConversationId()) chats.startNewConversation()
     return activeConversationId()
   }
-  /** The first letter begins a chat. A press alone does not: the cloud is told of each at once. */
+  /** Starts a chat on the first letter, not on focus: each new chat is sent to the cloud at once. */
   const type = (text: string) =>
-    // In one step: an empty box in between would end the word that an input method has begun.
+    // Use one batch: rendering an empty box in between would end an unfinished input method composition.
     batch(() => drafts.write(openChat(), text))
   const images = createImageInput({
     drafts,
@@ -56,7 +56,8 @@ export function QuickMessageComposer(props: ComposerProps) {
 
   let composer!: HTMLElement
   const writeOn = () => focusPromptBox(composer)
-  // A chat may be deleted on another machine while its user writes here: the rest of the words is for no other chat.
+  // Remove the focus if the open chat was deleted on another machine. Otherwise the user's next words would end up in
+  // another chat.
   createEffect(
     on(activeConversationId, (_, before) => {
       if (before && !chats.conversations().some(({ id }) => id === before))
@@ -64,7 +65,7 @@ export function QuickMessageComposer(props: ComposerProps) {
     }),
   )
 
-  /** What is not taken stays where it is. */
+  /** Sends the message. If it is not accepted, the text stays in the composer. */
   function send(): void {
     if (!canSend() && !images.isUnderway()) return
     if (!chats.send(images.takeUnderway)) return

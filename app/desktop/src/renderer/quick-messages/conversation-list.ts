@@ -4,12 +4,12 @@ import { isWindowFocused } from '../lib/visibility.ts'
 import type { Chats } from './chats.ts'
 import { orderQuickMessageConversations } from './merge.ts'
 
-/** The chats in the order in which they are shown, with the open one. Where the list has chats, one is open. */
+/** The chats in display order, and which one is open. If there are chats, one is always open. */
 export function createConversationList(chats: Chats, isLoaded: () => boolean) {
   const { view } = chats
-  /** The page is there to be looked at. */
+  /** True while the quick messages page is open. */
   const [isShown, setShown] = createSignal(false)
-  /** Those that were answered while the user looked elsewhere. */
+  /** Chats that were answered while the user was not looking at them. */
   const completed = createTaskMap<true>()
 
   const conversations = createMemo(() =>
@@ -23,7 +23,7 @@ export function createConversationList(chats: Chats, isLoaded: () => boolean) {
     conversations().find((conversation) => conversation.id === activeConversationId()),
   )
 
-  /** A chat that has gone, here or on another machine, takes its notice along. */
+  /** Filtered from the existing chats, so a deleted chat loses its notice. */
   const completedConversationIds = createMemo(() =>
     conversations().flatMap(({ id }) => (completed.get(id) ? [id] : [])),
   )
@@ -36,7 +36,7 @@ export function createConversationList(chats: Chats, isLoaded: () => boolean) {
     if (isLoaded() && !activeConversation()) activate(conversations()[0]?.id ?? '')
   })
 
-  /** Whether the user looks at the open chat. */
+  /** True if the user can see the open chat. */
   const isSeen = () => isShown() && isWindowFocused()
   createComputed(() => {
     if (isSeen()) completed.delete(activeConversationId())
@@ -61,7 +61,7 @@ export function createConversationList(chats: Chats, isLoaded: () => boolean) {
       }),
 
     isShown,
-    /** The page opens or closes. */
+    /** Called when the page opens or closes. */
     setShown,
     noteCompletion(id: string): void {
       if (!untrack(isSeen) || id !== untrack(activeConversationId)) completed.set(id, true)

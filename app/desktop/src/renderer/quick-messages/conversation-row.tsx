@@ -14,14 +14,14 @@ import { MenuItem } from '../ui/menu.tsx'
 import { ask } from '../ui/question.ts'
 import type { QuickMessageController } from './controller.ts'
 
-/** Another client may leave it out. */
+/** Title of the chat, or a default if another client left it empty. */
 export const chatTitle = ({ title }: QuickMessageConversation): string =>
   title.trim() || t('quickMessageNewConversation')
 
 interface ConversationRowProps {
   chats: QuickMessageController
   conversation: QuickMessageConversation
-  /** Only some of the rows exist. */
+  /** Position in the whole list, for screen readers: only the rows in view are rendered. */
   position: number
 }
 
@@ -38,7 +38,7 @@ export function ConversationRow(props: ConversationRowProps) {
   const isSsh = () => props.conversation.workspace?.kind === 'ssh'
   const kindLabel = () => t(isSsh() ? 'sshWorkspace' : 'localWorkspace')
 
-  /** Closes the menu first: it gives the focus back to its button. */
+  /** Closes the menu before the action, because closing returns the focus to the menu button. */
   const choose = (act: () => void) => () => {
     setMenuOpen(false)
     act()
@@ -144,11 +144,11 @@ interface TitleInputProps {
   onEnd: (byKey: boolean) => void
 }
 
-/** Enter or leaving it takes the new title; Escape keeps the old one. */
+/** Input for a new title. Enter or leaving the input saves the title, Escape discards it. */
 function TitleInput(props: TitleInputProps) {
   let input!: HTMLInputElement
   let isOver = false
-  // Another machine may rename the chat while its user types here.
+  // Title at the beginning: another machine may rename the chat while the user types.
   const { title } = props
   const end = (next: string, byKey = true) => {
     if (isOver) return
@@ -160,7 +160,7 @@ function TitleInput(props: TitleInputProps) {
     () => true,
     () => end(''),
   )
-  // After the menu has given the focus back to its button.
+  // Select the text after the closing menu has returned the focus to its button.
   onMount(() => queueMicrotask(() => input.select()))
   return (
     <input
@@ -170,11 +170,11 @@ function TitleInput(props: TitleInputProps) {
       value={title}
       onKeyDown={(event) => {
         if (event.key !== 'Enter' || event.isComposing) return
-        // It would also press the button that gets the focus now, which opens the chat.
+        // Otherwise Enter would also click the button that gets the focus now, which opens the chat.
         event.preventDefault()
         end(input.value.trim())
       }}
-      // A new order of the list takes the focus away for a moment.
+      // Check the focus again after the event: reordering the list removes it for a moment.
       on:blur={() => setTimeout(() => document.activeElement !== input && end(input.value.trim(), false))}
     />
   )

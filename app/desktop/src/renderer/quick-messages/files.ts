@@ -8,7 +8,7 @@ import { createMessageFiles } from '../workspace/files/message-files.ts'
 import { createWorkspaceFilePreview } from '../workspace/files/open-file.ts'
 import type { QuickMessageController } from './controller.ts'
 
-/** The files of the open chat's folder. Only local folders can be looked into. */
+/** Files in the folder of the open chat. Only local folders can be browsed. */
 export function createQuickMessageFiles(chats: QuickMessageController) {
   const [isWanted, setWanted] = createSignal(false)
   const folder = createFolder(chats)
@@ -48,9 +48,10 @@ export function createQuickMessageFiles(chats: QuickMessageController) {
   }
 }
 
-/** Where the agent of the open chat works on this machine; empty until that is known, and for one on a host. */
+/** Returns the local folder in which the agent of the open chat works. It is empty until known, and for SSH
+ * workspaces. */
 function createFolder({ userId, activeConversationId, activeWorkspace }: QuickMessageController) {
-  /** By chat. What is known of one holds until more is known. */
+  /** Folders by chat id. A known folder is kept until a newer response arrives. */
   const [folders, setFolders] = createSignal<Readonly<Record<string, string>>>({})
   const staleGuard = createStaleGuard()
   const wanted = createMemo(() => {
@@ -63,7 +64,7 @@ function createFolder({ userId, activeConversationId, activeWorkspace }: QuickMe
       if (!conversationId || path === undefined) return
       getBridge()
         ?.agent.getQuickMessageWorkspacePath({ userId, conversationId, path: path || undefined })
-        // The panel says that the directory is not ready.
+        // Without a path the panel shows that the directory is not ready.
         .catch(() => ({ ok: false, path: '' }))
         .then(({ ok, path }) => {
           if (isNewest()) setFolders((folders) => ({ ...folders, [conversationId]: (ok && path) || '' }))
@@ -73,7 +74,7 @@ function createFolder({ userId, activeConversationId, activeWorkspace }: QuickMe
   return () => (wanted() === undefined ? '' : (folders()[activeConversationId()] ?? ''))
 }
 
-/** Lets the panel of a task's files show a chat's folder. */
+/** Makes a task binding for a chat's folder, so that the file panel of tasks can show it. */
 const quickMessageLocalFilesBinding = (path: string, conversationId: string): TaskWorkspaceBinding => ({
   taskId: `quick-message:${conversationId || 'draft'}`,
   projectId: 'quick-message',

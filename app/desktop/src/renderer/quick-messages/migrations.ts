@@ -4,7 +4,7 @@ import type { Chats } from './chats.ts'
 import { type Chat, conversationFields } from './records.ts'
 import { answered, failed, STOPPED } from './turn-messages.ts'
 
-/** Earlier versions kept what was not finished in a file of its own. It is read once more. */
+/** Imports unfinished turns and unsent changes from the separate file of earlier versions, then deletes that file. */
 export async function migrateUnfinishedTurns(chats: Chats): Promise<void> {
   const key = userLocalKey(chats.userId, 'quick-message-unfinished.json')
   const parse = (stored: unknown) => (isRecord(stored) ? Object.entries(stored) : null)

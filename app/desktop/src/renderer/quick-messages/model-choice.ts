@@ -21,20 +21,20 @@ const usualChoice: ModelChoice = {
 }
 
 export interface ModelOptions {
-  /** What the first chat begins with. */
+  /** Model for the first chat. */
   defaultChoice: () => ModelChoice | undefined
   models: () => KnownModels
   balanceUsdCents: () => number | null
   onInsufficientBalance: () => void
 }
 
-/** The model of the open chat, which is also that of the next new one. */
+/** Model of the open chat. New chats start with the same one. */
 export function createModelChoice(
   options: ModelOptions,
   activeConversation: () => ModelChoice | undefined,
   setError: (message: string) => void,
 ) {
-  /** Chosen while there is no chat. */
+  /** Model chosen while there is no chat. */
   const [chosen, setChosen] = createSignal<ModelChoice>()
   const activeChoice = createMemo((): ModelChoice => {
     const choice = activeConversation() ?? chosen() ?? options.defaultChoice() ?? usualChoice
@@ -49,7 +49,7 @@ export function createModelChoice(
   const resolve = (choice: Partial<ModelChoice>) =>
     untrack(() => resolvePersistedAgentSelection({ ...choice, ...options.models() }))
 
-  /** Nothing, and a word to the user, when the model is no longer there. */
+  /** Returns the resolved model. If it no longer exists, shows an error and returns `undefined`. */
   function usable(choice: Partial<ModelChoice>): UsableModel | undefined {
     const answer = resolve(choice)
     if (answer.ok) return answer
@@ -61,9 +61,10 @@ export function createModelChoice(
     renewed: (choice: ModelChoice) => migratedChoice(choice, options.models()),
     setChosen,
     usable,
-    /** It is that of the open chat, also when nothing runs with it any more: another one may cost money. */
+    /** Model for a new chat: the one of the open chat, even if it no longer runs. Another model could cost money. */
     forNewChat: (): ModelChoice => untrack(() => resolvedChoice(activeChoice(), options.models())),
-    /** Tells the user when not. A model that is no longer there costs nothing: whoever runs it will say so. */
+    /** Returns false and notifies the user if the balance is too low for the model. Returns true for models that no
+     * longer exist: starting one reports its own error. */
     isAffordable(choice: Partial<ModelChoice>): boolean {
       const answer = resolve(choice)
       const balance = untrack(options.balanceUsdCents)

@@ -4,7 +4,7 @@ import { createPaneWidth } from '../ui/pane-width.ts'
 const WIDTH_KEY = 'quillmere.quickMessage.sidebarWidth'
 const COLLAPSED_KEY = 'quillmere.quickMessage.sidebarCollapsed'
 
-/** How the user likes the list of chats, also the next time. */
+/** Width and collapsed state of the list of chats, stored for the next start. */
 export function createSidebarState() {
   const pane = createPaneWidth({ storageKey: WIDTH_KEY, initial: 338, min: 210, max: 420, grows: 'right' })
   const stored = localStorage.getItem(COLLAPSED_KEY) ?? ''

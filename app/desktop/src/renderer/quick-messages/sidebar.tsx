@@ -27,7 +27,7 @@ interface SidebarProps {
   onNewConversation: () => void
 }
 
-/** All chats of the user. */
+/** Sidebar with all chats of the user. */
 export function Sidebar(props: SidebarProps) {
   const { chats } = props
   keepFocusThroughMoves(chats.conversations)
@@ -96,7 +96,7 @@ function ConversationList({ chats }: { chats: QuickMessageController }) {
             <Match when={isWaiting()}>
               <LoadingCards />
             </Match>
-            {/* After a failed reading nobody knows whether there are none. */}
+            {/* After a load error it is unknown whether there are chats. */}
             <Match when={!chats.error()}>
               <p class="list-empty">{t('quickMessageEmpty')}</p>
             </Match>

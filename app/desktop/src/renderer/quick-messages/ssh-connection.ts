@@ -9,12 +9,12 @@ interface Check {
   conversationId: string
   target: string
   status: 'checking' | 'connected' | 'disconnected'
-  /** Why the last check failed. */
+  /** Reason why the last check failed. */
   error: string
 }
 
-/** Whether the host of the open chat can be reached. It is asked whenever the chat or its host changes; whoever wants
- * to send a message may do so all the same. */
+/** Checks if the SSH host of the open chat can be reached, whenever the chat or its host changes. Messages can be
+ * sent regardless of the result. */
 export function createSshConnection(conversationId: () => string, workspace: () => QuickMessageWorkspace) {
   const checks = createStaleGuard()
   const [check, setCheck] = createSignal<Check>()
@@ -51,12 +51,12 @@ export function createSshConnection(conversationId: () => string, workspace: () 
   onCleanup(checks.cancel)
 
   return {
-    /** The last check, if it found no connection. */
+    /** The last check if it failed, otherwise `undefined`. */
     failure: () => (check()?.status === 'disconnected' ? check() : undefined),
     check,
     isDialogOpen,
     retry,
-    /** Whoever leaves the dialog does not wait for the answer. */
+    /** Closes the dialog and cancels a running check. */
     closeDialog(): void {
       const current = untrack(check)
       if (current?.status === 'checking') {
@@ -65,7 +65,7 @@ export function createSshConnection(conversationId: () => string, workspace: () 
       }
       setDialogOpen(false)
     },
-    /** Somebody else has just reached a host. */
+    /** Called when the workspace dialog has reached the host. */
     markConnected(host: string): void {
       if (host !== untrack(target)) return
       checks.cancel()
@@ -77,7 +77,7 @@ export function createSshConnection(conversationId: () => string, workspace: () 
 
 export type SshConnection = ReturnType<typeof createSshConnection>
 
-/** Why a host cannot be reached; nothing when it can. */
+/** Returns why the host cannot be reached, or `undefined` if it can. */
 async function testRemoteSsh(target: string): Promise<string | undefined> {
   if (!target) return t('sshTargetRequired')
   try {

@@ -9,7 +9,7 @@ import type { SshConnection } from './ssh-connection.ts'
 const TITLE_ID = 'quick-message-ssh-title'
 const TEXT_ID = 'quick-message-ssh-text'
 
-/** Tells that the host of the open chat cannot be reached, and tries again. */
+/** Shows that the host of the open chat cannot be reached, and offers to reconnect. */
 export function SshUnavailableDialog(props: { connection: SshConnection }) {
   const { connection } = props
   const isChecking = () => connection.check()?.status === 'checking'

@@ -26,7 +26,7 @@ test('a damaged file loses only what cannot be used, and older records get a sel
   expect(chats?.map(({ selection }) => selection?.modelId)).toEqual([known.model, undefined])
 
   const message = { id: 'm', role: 'user', author: 'a', body: 'b', createdAt: '1' }
-  // A newer version may have more roles.
+  // Newer versions may have more roles.
   const newer = { ...message, role: 'x' }
   expect(parseMessages([message, { ...message, body: 1 }, newer])).toEqual([message, newer])
 

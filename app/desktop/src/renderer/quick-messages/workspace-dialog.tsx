@@ -14,16 +14,16 @@ import '../ui/segments.css'
 
 interface WorkspaceDialogProps {
   workspace: QuickMessageWorkspace
-  /** Offered while somebody types. */
+  /** Suggested while the user types. */
   history: QuickMessageWorkspaceHistory
   onRecord: (workspace: QuickMessageWorkspace) => void
-  /** The host has just answered. */
+  /** Called when the host was reached. */
   onReached: (target: string) => void
   onSave: (workspace: QuickMessageWorkspace) => void
   onClose: () => void
 }
 
-/** Where the agent of the open chat works. */
+/** Dialog for the folder or SSH host in which the agent of the open chat works. */
 export function WorkspaceDialog(props: WorkspaceDialogProps) {
   const form = createWorkspaceForm(props)
   const Tab = (own: { kind: 'local' | 'ssh' }) => (
@@ -148,7 +148,7 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
   const [sshTarget, setSshTarget] = createSignal(isSsh ? workspace.target : '')
   const [remotePath, setRemotePath] = createSignal((isSsh && workspace.path) || '~')
   const [message, setMessage] = createSignal(silent)
-  /** A host is being asked. */
+  /** True while a host is being checked. */
   const [busy, setBusy] = createSignal(false)
   const [saving, setSaving] = createSignal(false)
   let isOpen = true
@@ -160,7 +160,7 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
       ? { kind: 'ssh', target: sshTarget().trim(), path: remotePath().trim() || '~' }
       : { kind: 'local', ...(localPath().trim() && { path: localPath().trim() }) }
 
-  /** What was said of a place is not true of the next one. */
+  /** Clears the message on input: it was about the previous value. */
   const type = (set: (text: string) => void) => (text: string) => {
     set(text)
     setMessage(silent)
@@ -171,7 +171,8 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
     if (workspace.kind === 'local' || workspace.target) props.onRecord(workspace)
   }
 
-  /** Answers the workspace with the directory as the host names it, if an agent can work there. */
+  /** Checks the SSH host and directory. Returns the workspace with the directory's path as reported by the host, or
+   * `undefined` if an agent cannot work there. */
   async function detect(): Promise<QuickMessageWorkspace | undefined> {
     const workspace = typed()
     if (workspace.kind !== 'ssh' || busy()) return
@@ -181,7 +182,7 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
     setMessage(silent)
     const answer = await validateRemoteWorkspace(workspace)
     setBusy(false)
-    // It speaks of another place than the one that stands there by now.
+    // Ignore the response if the user has changed the input meanwhile.
     if (sshTarget() !== asked.target || remotePath() !== asked.path || kind() !== 'ssh') return
     if (answer.error !== undefined) return void setMessage({ ok: false, text: answer.error })
     const found = { ...workspace, path: answer.path }
@@ -205,7 +206,7 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
     await picker.answered()
     const path = localPath().trim()
     if (isWholePath(path)) return { kind: 'local', ...(path && { path }) }
-    // Elsewhere it would be made wherever the application was started from.
+    // Reject relative paths: they would depend on the directory from which the application was started.
     setMessage({ ok: false, text: t('wholePathRequired') })
   }
 
@@ -227,7 +228,7 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
     record,
     detect,
     picker,
-    /** Whoever cancels while the host is being asked may be in another chat by the time it answers. */
+    /** Saves the workspace, unless the dialog was closed during the check: another chat may be open by then. */
     async save(): Promise<void> {
       setSaving(true)
       const workspace = kind() === 'ssh' ? await detect() : await localPlace()
@@ -237,7 +238,7 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
   }
 }
 
-/** None is fine too: then the chat has a folder of its own. */
+/** True for an absolute path, a path below `~`, or no path: then the chat gets its own folder. */
 const isWholePath = (path: string): boolean => !path || /^(?:\/|~(?:$|[\\/])|[a-z]:[\\/]|\\\\)/i.test(path)
 
 async function validateRemoteWorkspace({
