@@ -74,7 +74,7 @@ test('everybody has a row, with the work of the range and what is still open', (
     openTodos: 1,
     resolvedTodos: 1,
   })
-  // Her commit lies in the week but not in the range.
+  // Zoe's commit lies within the seven days of the analytics, but outside the range.
   expect(memberDynamics[1]).toMatchObject({ name: 'Zoe', commitCount: 0, latestAt: '' })
   expect(codeContributions.map(({ name, commitCount }) => [name, commitCount])).toEqual([
     ['Bob', 6],

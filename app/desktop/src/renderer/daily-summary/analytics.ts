@@ -14,8 +14,8 @@ import type {
 import { isOpenTodo } from './snapshot.ts'
 import { ANALYTICS_DAYS } from './times.ts'
 
-/** The figures of a summary. Activity and code are those of the seven days that end with the range; modules and
- * members tell of the range itself; what is open is open now. */
+/** Computes the figures of a summary. Activity and code figures cover the seven days up to the end of the range.
+ * Module and member figures cover the range itself. Open tasks and todos are counted as of now. */
 export function createDailySummaryAnalytics(context: DailySummaryContext): DailySummaryAnalytics {
   const { analyticsCommits: commits, analyticsMemberSummaries: summaries } = context
   const files = commits.flatMap((commit) => commit.files.map(({ path }) => path))
@@ -49,7 +49,7 @@ export function createDailySummaryAnalytics(context: DailySummaryContext): Daily
   }
 }
 
-/** One point for each day of the window: what happened in it, and how many todos were open at its end. */
+/** Returns one point for each day: the activity of that day, and the number of todos open at its end. */
 function createActivityPoints(context: DailySummaryContext): DailySummaryActivityPoint[] {
   const start = Date.parse(context.analyticsRange.startIso)
   const end = Date.parse(context.analyticsRange.endIso)
@@ -58,7 +58,7 @@ function createActivityPoints(context: DailySummaryContext): DailySummaryActivit
   const tasks = countByBucket(context.tasks.map(({ createdAt, updatedAt }) => [createdAt, updatedAt]))
   const commits = countByBucket(context.analyticsCommits.map(({ committedAt }) => [committedAt]))
 
-  /** Each thing counts once in a bucket, however often something happened to it there. */
+  /** Counts each item once per day, no matter how often it changed. */
   function countByBucket(things: readonly string[][]): number[] {
     const counts = new Array<number>(ANALYTICS_DAYS).fill(0)
     for (const times of things) {
@@ -85,7 +85,7 @@ function isTodoOpenAt(todo: TaskTodo, time: number): boolean {
   return todo.status !== 'resolved' || Date.parse(todo.resolvedAt || todo.updatedAt) > time
 }
 
-/** Everybody's row, also that of people without a commit; then those of authors whom the project does not know. */
+/** Returns a row for each member, even without commits, and for each commit author who is not a member. */
 function createCodeContributions(
   members: readonly DailySummaryMember[],
   summaries: readonly MemberWorkSummary[],

@@ -7,10 +7,10 @@ import { compareNewest, latestTimestamp } from './times.ts'
 const ITEM_LIMIT = 24
 const SUBJECT_LIMIT = 8
 const FILE_LIMIT = 12
-/** Occurs in no id, address or label. */
+/** Separator that occurs in no id, e-mail address or label. */
 const UNIT_SEPARATOR = '\u001f'
 
-/** The commits of one author in one area of a project, told as one piece of work. */
+/** The commits of one author in one area of a project, summarised as one item. */
 export interface CommitProgressItem {
   latestAt: string
   projectName: string
@@ -24,7 +24,7 @@ export interface CommitProgressItem {
   changeSize: { files: number; added: number; deleted: number }
 }
 
-/** The newest work first. The commits come with the newest first. */
+/** Groups commits by project, author and area, newest group first. `commits` must be sorted newest first. */
 export function createCommitProgressItems(commits: readonly DailySummaryGitCommit[]): CommitProgressItem[] {
   const groups = groupBy(commits, (commit) =>
     [commit.projectId, normalizeAuthorKey(commit), deriveCommitArea(commit)].join(UNIT_SEPARATOR),
@@ -38,7 +38,7 @@ export function createCommitProgressItems(commits: readonly DailySummaryGitCommi
 const normalizeAuthorKey = ({ authorEmail, authorName }: DailySummaryGitCommit) =>
   (authorEmail.trim() || authorName.trim() || 'unknown').toLowerCase()
 
-/** Where most of its lines changed. */
+/** Returns the area in which the commit changed the most lines. */
 const deriveCommitArea = ({ files }: Pick<DailySummaryGitCommit, 'files'>): string =>
   rankLabels(files, areaLabelFromPath)[0] ?? areaLabelFromPath('')
 

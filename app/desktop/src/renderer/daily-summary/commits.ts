@@ -8,11 +8,11 @@ import type { DailySummaryGitCommit, DailySummaryRange } from './records.ts'
 import { compareNewest } from './times.ts'
 
 const LOGS_AT_ONCE = 3
-/** Of each project, the newest ones. */
+/** Maximum commits per project. The newest ones are used. */
 const COMMIT_LIMIT = 500
 
-/** The commits of the projects' repositories, the newest first. Two projects may share a repository: the first
- * one has its commits. */
+/** Returns the commits of all projects, newest first. If two projects share a repository, its commits belong to the
+ * first one. */
 export async function loadGitCommitsForProjects(
   projects: readonly Project[],
   range: DailySummaryRange,

@@ -16,7 +16,7 @@ import { isOpenTodo, LIST_LIMIT } from './snapshot.ts'
 import { compareNewest, createAnalyticsRange, isWithinRange } from './times.ts'
 import { countTaskStatus, createProjectWorkItems, describeStatus } from './work-items.ts'
 
-/** What one summary is computed from. An id that is not in the snapshot means its first project or person. */
+/** Builds the data for one summary. An unknown id selects the first project or member of the snapshot. */
 export const buildDailySummaryContext = (
   snapshot: DailySummarySnapshot,
   view: DailySummaryView,
@@ -120,7 +120,7 @@ const createEmptySummaryContext = (
   todos: [],
 })
 
-/** The commits of the range and those of the seven days up to its end, with what each person did in them. */
+/** Returns the commits of the range and those of the seven days up to its end, each with a summary per member. */
 function commitsOf(
   all: readonly DailySummaryGitCommit[],
   members: readonly DailySummaryMember[],
@@ -146,7 +146,7 @@ function riskLines(
   todos: readonly TaskTodo[],
 ): string[] {
   const { risks: archived } = countTaskStatus(workItems)
-  // Also those that have waited since before the range.
+  // Includes tasks that have waited for review since before the range.
   const review = tasks.filter(({ status }) => status === 'review').length
   const open = todos.filter(isOpenTodo)
   const blocked = open.filter(({ status }) => status === 'blocked').length
@@ -160,7 +160,7 @@ function riskLines(
   return lines.flatMap(([count, english, chinese]) => (count ? inLanguage(english, chinese) : []))
 }
 
-/** What a summary says when the model wrote nothing. */
+/** Fallback text for a summary if the model returned none. */
 export function createSummaryBody(context: DailySummaryContext): string {
   const { view, targetProject, targetMember, projects } = context
   if (view === 'project') return targetProject?.focus ?? ''

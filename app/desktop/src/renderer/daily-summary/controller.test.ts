@@ -58,11 +58,11 @@ test('a confirmed summary shows with its range; another range hides it, and its 
   const chosen = page.inputs()
   page.generate()
   await until(() => page.generation.status() === 'complete')
-  // Nothing but the user's word ends it now, and the end of the window takes nothing away.
+  // Only the user can close the dialog now. The summary is saved already, in case the window closes.
   page.generation.close()
   expect(page.histories()).toMatchObject([{ headline: 'Good' }])
   expect(page.shown()).toBeUndefined()
-  // The list may have changed meanwhile: the summary stays that of its project.
+  // The list of projects may change meanwhile: the summary still belongs to its own project.
   setProjects([made[0]!])
   setProjects(made)
   expect(page.projectId()).toBe(made[0]!.id)

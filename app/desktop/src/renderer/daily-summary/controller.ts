@@ -27,23 +27,23 @@ export interface DailySummaryPageProps {
   activeProjectId: string
   token: string
   currentUser: CurrentUser
-  /** What the open task works with, else the defaults. */
+  /** Model of the open task, or the default one. */
   defaultModel: string
   defaultThinkingLevel: string
   defaultSelection?: AgentSelection
   models: KnownModels
-  /** Null while it is not known. */
+  /** `null` while unknown. */
   balanceUsdCents: number | null
   onInsufficientBalance: () => void
   refreshBalance: () => void
 }
 
-/** What the user has chosen on the page, and the summaries that can be read there. */
+/** State of the daily summary page: what the user has selected, and the saved summaries. */
 export function createDailySummaryController(props: DailySummaryPageProps) {
   const projects = createMemo(() => createDailySummarySnapshot(props).projects)
   const [projectId, setProjectId] = createSignal(projects()[0]?.id ?? '')
   const [history, setHistory] = createSignal(readDailySummaryHistory())
-  /** Of the project, the newest first. */
+  /** Summaries of the selected project, newest first. */
   const histories = createMemo(() => history().filter(({ itemId }) => itemId === projectId()))
   const [historyId, setHistoryId] = createSignal(histories()[0]?.id ?? '')
   const shown = createMemo(() => histories().find(({ id }) => id === historyId()))
@@ -63,7 +63,7 @@ export function createDailySummaryController(props: DailySummaryPageProps) {
     return resolvedChoice({ model, thinkingLevel, selection }, props.models)
   }
 
-  /** Shows a summary with what it was made from. */
+  /** Shows a summary and restores the range and model that it was generated with. */
   function show(summary: DailySummaryHistoryItem): void {
     const { model, thinkingLevel, selection } = summary
     setHistoryId(summary.id)
@@ -90,7 +90,7 @@ export function createDailySummaryController(props: DailySummaryPageProps) {
     ),
   )
 
-  /** Another range has no summary yet. */
+  /** Changes the range and hides the shown summary, which belongs to the previous range. */
   function chooseRange(change: Partial<ReturnType<typeof inputs>>): void {
     batch(() => {
       setInputs((before) => ({ ...before, ...change }))
@@ -134,7 +134,7 @@ export function createDailySummaryController(props: DailySummaryPageProps) {
     projects,
     projectId,
     selectProject,
-    /** Only a summary has read the project's todos. */
+    /** Health from the latest summary: the project's todos are only loaded to generate one. */
     healthOf: (id: string) => history().find(({ itemId }) => itemId === id)?.health,
     histories,
     shown,
@@ -156,7 +156,7 @@ export function createDailySummaryController(props: DailySummaryPageProps) {
     generation,
     canGenerate,
     generate,
-    /** Shows the finished summary, unless its project has left the list meanwhile. */
+    /** Shows the finished summary, unless its project has been removed from the list meanwhile. */
     confirmGeneratedSummary(): void {
       batch(() => {
         const summary = generation.take()

@@ -10,11 +10,11 @@ import { formatGeneratedAt } from './times.ts'
 import { Toolbar } from './toolbar.tsx'
 import './daily-summary-page.css'
 
-/** Reports on a project over a time range, and those that were made before. */
+/** Page that generates summaries of a project over a time range and shows the saved ones. */
 export function DailySummaryPage(props: DailySummaryPageProps) {
   let detail: HTMLElement | undefined
   const summary = createDailySummaryController(props)
-  // Another summary is read from its beginning.
+  // Scroll to the top when another summary is shown.
   createEffect(
     on(
       () => summary.shown()?.id,

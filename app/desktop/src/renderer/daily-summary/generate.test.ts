@@ -21,7 +21,7 @@ test.each([
   ['[1]', { body: focus, risks }],
   ['{"risks":[" "],"body":{"a":1}}', { body: focus, risks }],
   [JSON.stringify({ risks: [...'123456789'] }), { risks: [...'123456'] }],
-  // Cut off, in a text, in a list, at the very beginning; and with a line break where none may be.
+  // Incomplete responses, cut off in a text, in a list or at the beginning, and one with an invalid line break.
   [
     '```json\n{"headline":"Good \\"x\\"","risks":["a", "b"],"body":"Half, "',
     { headline: 'Good "x"', body: 'Half,' },

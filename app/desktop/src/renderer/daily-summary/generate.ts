@@ -8,7 +8,7 @@ import { buildDailySummaryPrompt } from './prompt.ts'
 import type { DailySummaryContext, DailySummaryHistoryItem, DailySummaryModelChoice } from './records.ts'
 
 const MODEL_TIMEOUT_MS = 120_000
-/** Entries of each list of a report. */
+/** Maximum entries in each list of a report. */
 const LIST_LIMIT = 6
 
 interface DailySummaryGenerationInput {
@@ -21,12 +21,12 @@ interface DailySummaryGenerationInput {
 
 type DailySummaryGenerationEvent =
   | { kind: 'progress'; text: string }
-  /** What the model wrote. */
+  /** Response of the model. */
   | { kind: 'delta'; text: string }
   | { kind: 'complete'; summary: DailySummaryHistoryItem }
 
-/** Has a model write the report, and tells how far it is. Whoever stops listening before the model is called
- * saves that call. */
+/** Lets a model write the report and yields progress events. If the caller stops iterating before the model is
+ * called, no call is made. */
 export async function* generateDailySummaryWithModel(
   input: DailySummaryGenerationInput,
 ): AsyncGenerator<DailySummaryGenerationEvent, void> {
@@ -56,7 +56,7 @@ async function generateDailySummaryText(input: DailySummaryGenerationInput): Pro
   return result.text?.trim() ?? ''
 }
 
-/** What the model left out comes from the context. */
+/** Creates the summary. Fields missing from the model's response are filled from the context. */
 export function createDailySummaryHistoryItem(
   context: DailySummaryContext,
   { model, thinkingLevel, selection }: DailySummaryModelChoice,

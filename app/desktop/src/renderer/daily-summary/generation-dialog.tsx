@@ -15,10 +15,10 @@ interface GenerationDialogProps {
   onCancel: () => void
 }
 
-/** Shows how a summary is being made, and then asks for the user's word on it. */
+/** Dialog that shows the progress of a summary and then asks the user to confirm it. */
 export function DailySummaryGenerationDialog(props: GenerationDialogProps) {
   const titleId = createUniqueId()
-  /** What the summary had to be made without. By its end the stream has moved on. */
+  /** First problem, such as missing commits. Repeated in the footer, because the log has scrolled on by the end. */
   const missing = () => props.lines.find(({ kind }) => kind === 'problem')?.text
   return (
     <Dialog

@@ -13,7 +13,7 @@ import type {
   DailySummaryRange,
 } from './records.ts'
 
-/** While it is not idle its dialog is open. */
+/** The dialog is open unless the status is `idle`. */
 export type GenerationStatus = 'idle' | 'running' | 'complete' | 'error'
 
 export interface DailySummaryGenerationLine {
@@ -21,7 +21,7 @@ export interface DailySummaryGenerationLine {
   text: string
 }
 
-/** Everything a run needs, as it was when the user asked for it. */
+/** Input for one run, captured when the user starts it. */
 interface GenerationRequest {
   token: string
   currentUser: CurrentUser
@@ -32,12 +32,12 @@ interface GenerationRequest {
   projectId: string
   range: DailySummaryRange
   choice: DailySummaryModelChoice
-  /** Of the chosen model, as its user knows it. */
+  /** Display name of the chosen model. */
   modelName: string
 }
 
-/** The making of one summary, up to the user's word on it. `keep` gets it as soon as it is there: the window may close
- * before that word. Nothing of a run comes through after its page has closed. */
+/** Generates one summary at a time, which the user then confirms. `keep` is called as soon as the summary is
+ * finished, because the window may close before the user confirms it. Results are ignored once the page has closed. */
 export function createGeneration(keep: (summary: DailySummaryHistoryItem) => void) {
   const [status, setStatus] = createSignal<GenerationStatus>('idle')
   const [lines, setLines] = createSignal<DailySummaryGenerationLine[]>([])
@@ -105,17 +105,17 @@ export function createGeneration(keep: (summary: DailySummaryHistoryItem) => voi
     status,
     lines,
     generate,
-    /** The finished summary, to show it. */
+    /** Returns the finished summary and closes the dialog. */
     take(): DailySummaryHistoryItem | undefined {
       const summary = pending()
       finish()
       return summary
     },
-    /** Puts a failure away. Work that goes on, and a summary that nobody has taken, stay. */
+    /** Closes the dialog after a failure. Does nothing during a run or before a finished summary is confirmed. */
     close(): void {
       if (status() === 'error') finish()
     },
-    /** Also leaves work that goes on; what still comes of it counts no more. */
+    /** Closes the dialog in any state. The result of a cancelled run is ignored. */
     cancel(): void {
       runs.cancel()
       finish()

@@ -12,7 +12,7 @@ interface HistoryDropdownProps {
   onSelect: (id: string) => void
 }
 
-/** The earlier summaries of the project. */
+/** Menu with the saved summaries of the project. */
 export function HistoryDropdown(props: HistoryDropdownProps) {
   let button!: HTMLButtonElement
   const [open, setOpen] = createSignal(false)

@@ -2,14 +2,14 @@ import { logRendererEvent, messageOf } from '../lib/log.ts'
 import type { DailySummaryAnalytics, DailySummaryHistoryItem } from './records.ts'
 import { compareNewest } from './times.ts'
 
-/** The confirmed summaries of this installation, in the page's own storage, told apart by their project. */
+/** Saved summaries of all projects, in the browser's local storage. */
 
 const DAILY_SUMMARY_HISTORY_STORAGE_KEY = 'quillmere.dailySummary.history.v4'
-/** Of earlier formats, which nobody reads any more. */
+/** Keys of earlier formats that are no longer supported. They are deleted. */
 const LEGACY_DAILY_SUMMARY_HISTORY_STORAGE_KEYS = [1, 2, 3].map(
   (version) => `quillmere.dailySummary.history.v${version}`,
 )
-/** Of each project. */
+/** Maximum saved summaries per project. */
 const DAILY_SUMMARY_HISTORY_LIMIT = 7
 
 const getDailySummaryStorage = (): Storage | undefined =>
@@ -26,8 +26,8 @@ export function readDailySummaryHistory(): DailySummaryHistoryItem[] {
   }
 }
 
-/** Answers the summaries that are kept. A full storage takes a new summary in place of the oldest ones; one that
- * takes nothing at all leaves them to the open page. */
+/** Saves the summaries and returns the list to show. If the storage is full, the oldest summaries are dropped. If
+ * nothing can be saved, all are returned, so that the open page still has them. */
 export function writeDailySummaryHistory(
   items: readonly DailySummaryHistoryItem[],
 ): DailySummaryHistoryItem[] {
@@ -45,7 +45,7 @@ export function writeDailySummaryHistory(
   return trimmed
 }
 
-/** The newest first. */
+/** Sorts newest first and applies the limit per project. */
 function trimDailySummaryHistory(items: readonly DailySummaryHistoryItem[]): DailySummaryHistoryItem[] {
   const counts = new Map<string, number>()
   return items.toSorted(compareDailySummaryHistoryItemsDesc).filter(({ view, itemId }) => {

@@ -14,7 +14,7 @@ import { createRelativeTimeRange } from './times.ts'
 
 const kit = useCloud()
 
-/** What the projects' repositories answer, by project id. */
+/** Mocks the commit logs of the projects' repositories, by project id. */
 function useRepositories(logs: Record<string, Partial<GitCommitLog>>) {
   const listProjectGitCommits = vi.fn(async ({ projectId }: ProjectCommitLogRequest) => logs[projectId])
   Object.assign(kit.main.bridge, { workspace: { listProjectGitCommits } })
@@ -62,7 +62,7 @@ test('everything of a project is read, however many pages it has, and what agent
     token: session.token,
     projects: [made.project],
     workflows: [],
-    // The page knows an older state of it.
+    // Outdated copy of a task that the page already has.
     tasks: [{ ...tasks[50], title: 'Old' }],
     activeProjectId: '',
     currentUser: { id: user.id, name: 'Ada', email: user.email },

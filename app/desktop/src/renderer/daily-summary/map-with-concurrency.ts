@@ -1,5 +1,5 @@
-/** Runs the operation on every item, only so many at once, and answers the results in the order of the items.
- * After a failure nothing more is begun. */
+/** Runs an async operation on each item, at most `limit` at a time. Returns the results in the order of the items.
+ * After a failure no further operations are started. */
 export async function mapWithConcurrency<Item, Result>(
   items: readonly Item[],
   limit: number,

@@ -18,7 +18,7 @@ const HIGHLIGHT_LIMIT = 8
 const OPEN_TODO_LIMIT = 4
 const DETAIL_LIMIT = 20
 
-/** What everybody did in the range and has on their hands now, whoever was active last first. */
+/** Returns what each member did in the range and is working on now, most recently active member first. */
 export const createMemberDynamics = (context: DailySummaryContext): DailySummaryMemberDynamics[] =>
   context.members
     .map((member) => dynamicsOf(member, context))

@@ -19,7 +19,7 @@ interface TaskWithTodos {
   todos: TaskTodo[]
 }
 
-/** How the workflows of a project are coming along, those with the most trouble first. */
+/** Returns the progress of each workflow, those with the most blocked and open todos first. */
 export function createModuleProgress(context: DailySummaryContext): DailySummaryModuleProgress[] {
   const modules = groupBy(relevantTasks(context), ({ task }) => task.workflowId || task.workflowName)
   return [...modules]
@@ -35,7 +35,7 @@ export function createModuleProgress(context: DailySummaryContext): DailySummary
     .slice(0, MODULE_LIMIT)
 }
 
-/** Those that are in work, or that something happened to in the range. */
+/** Returns tasks that are in progress or in review, have open todos, or changed during the range. */
 function relevantTasks({ tasks, todos, range }: DailySummaryContext): TaskWithTodos[] {
   const todosByTask = groupBy(
     todos.filter(({ deletedAt }) => !deletedAt),

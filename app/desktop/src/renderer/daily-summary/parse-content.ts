@@ -1,4 +1,4 @@
-/** What a model's answer holds of a report. Whatever it left out is missing here. */
+/** Report fields found in a model's response. All of them may be missing. */
 export interface GeneratedSummaryContent {
   headline?: string
   body?: string
@@ -7,7 +7,7 @@ export interface GeneratedSummaryContent {
   next?: string[]
 }
 
-/** An answer without an object in it is the report's body. */
+/** Parses the model's response. If it contains no JSON object, the whole text becomes the report's body. */
 export function parseGeneratedContent(answer: string): GeneratedSummaryContent {
   const fields = parseJson<Record<string, unknown>>(extractJsonObject(answer)) ?? readBrokenObject(answer)
   if (!fields) return { body: answer.trim() }
@@ -20,7 +20,7 @@ export function parseGeneratedContent(answer: string): GeneratedSummaryContent {
   }
 }
 
-/** Models like to wrap what they were asked for. */
+/** Extracts the JSON object: models often wrap it in a code block or add text around it. */
 function extractJsonObject(answer: string): string {
   const text = answer
     .trim()
@@ -34,15 +34,15 @@ function extractJsonObject(answer: string): string {
 const TEXT = String.raw`"(?:[^"\\]|\\.)*"`
 const WHOLE_FIELD = new RegExp(String.raw`(${TEXT})\s*:\s*(${TEXT}|\[[\s,]*(?:${TEXT}[\s,]*)*\])`, 'gs')
 
-/** Of an object that was cut off, or written with a slip, the fields that are whole. */
+/** Returns the complete fields of a JSON object that was cut off or has a syntax error. */
 function readBrokenObject(answer: string): Record<string, unknown> | undefined {
   if (!/\{\s*("|$)/.test(answer)) return undefined
-  // Models also break lines within a text.
+  // Replace line breaks, which models also put inside strings.
   const fields = answer.replace(/\s/g, ' ').matchAll(WHOLE_FIELD)
   return Object.fromEntries([...fields].map(([, name, value]) => [parseJson(name!), parseJson(value!)]))
 }
 
-/** Nothing for values that hold nothing. */
+/** Returns `undefined` for invalid JSON and for empty values. */
 function parseJson<Value>(text: string): Value | undefined {
   try {
     return JSON.parse(text) || undefined

@@ -1,6 +1,6 @@
 import { inLanguage } from '../text/t.ts'
 
-/** What a changed file says about where in a product the work was done. */
+/** Labels for the part of a product to which a changed file belongs. */
 
 type Prefixes = readonly (readonly [prefix: string, english: string, chinese: string])[]
 

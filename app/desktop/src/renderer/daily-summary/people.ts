@@ -8,8 +8,8 @@ import type {
   MemberWorkSummary,
 } from './records.ts'
 
-/** Who works on a project: its members, owners of tasks and todos, and authors of commits. One person may come
- * from several of these. */
+/** People of a project: members, owners of tasks and todos, and commit authors. The same person can occur in several
+ * of these roles. */
 
 const COMMIT_AUTHOR = 'commit:'
 
@@ -58,7 +58,8 @@ function initialsFromName(name: string): string {
   )
 }
 
-/** One person for each id and each e-mail address. Those who are only known from commits come last. */
+/** Removes duplicates by id and e-mail address. A commit author is dropped if exactly one person before has the same
+ * name. */
 export function mergeMembers(members: readonly DailySummaryMember[]): DailySummaryMember[] {
   const kept = new Map<string, DailySummaryMember>()
   const emails = new Set<string>()
@@ -72,13 +73,15 @@ export function mergeMembers(members: readonly DailySummaryMember[]): DailySumma
   return [...kept.values()]
 }
 
-/** People commit with another address than their account's. Where two have one name, nobody can tell who it was. */
+/** Returns the only member with this name. Used because people also commit with other addresses than that of their
+ * account. If two members have the same name, returns `undefined`. */
 function onlyOneNamed(members: readonly DailySummaryMember[], name: string): DailySummaryMember | undefined {
   const named = members.filter((member) => member.name.trim() === name.trim())
   return named.length === 1 ? named[0] : undefined
 }
 
-/** Another project may have somebody of the same name. */
+/** Returns the people of one project. Names are only compared within a project, because another one may have a
+ * person of the same name. */
 export const peopleOf = (project: DailySummaryProject, members: readonly DailySummaryMember[]) =>
   members.filter(({ id }) => project.members.includes(id))
 
@@ -90,7 +93,7 @@ export function memberByEmail(members: readonly DailySummaryMember[], email: str
   return key ? members.find((member) => emailKey(member.email) === key) : undefined
 }
 
-/** The author as a person of their own when nobody of a project's people is the one. */
+/** Returns the member who made the commit. If there is none, returns the commit's author as a new person. */
 export function memberByCommitAuthor(
   members: readonly DailySummaryMember[],
   commit: GitCommitRecord,
@@ -121,7 +124,7 @@ interface Owned {
   ownerName?: string
 }
 
-/** Two people may have one name, but not one account. */
+/** Compares names only if the owner's account is unknown, because two people may have the same name. */
 const isOwner = ({ ownerUserId, ownerEmail, ownerName }: Owned, member: DailySummaryMember) =>
   ownerUserId === member.id || sameMemberIdentity(ownerEmail, ownerUserId ? '' : ownerName, member)
 

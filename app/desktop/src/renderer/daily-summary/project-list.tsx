@@ -6,13 +6,13 @@ import '../ui/card.css'
 
 interface ProjectListProps {
   projects: readonly DailySummaryProject[]
-  /** Of the latest summary. */
+  /** Health from the project's latest summary. */
   healthOf: (projectId: string) => DailySummaryHealth | undefined
   selectedId: string
   onSelect: (projectId: string) => void
 }
 
-/** The projects with how they are. */
+/** List of the projects with their health. */
 export const ProjectList = (props: ProjectListProps) => (
   <nav class="pane summary-projects" aria-label={t('dailySummarySidebarTitle')}>
     <h2 class="bar">{t('dailySummarySidebarTitle')}</h2>

@@ -56,7 +56,7 @@ export const buildDailySummaryPrompt = (
     ),
   ].join('\n')
 
-/** Only what the model needs, field by field: it pays for every word. */
+/** Selects the fields that the model needs, to save tokens. */
 const toPromptPayload = (
   context: DailySummaryContext,
   { model, thinkingLevel, selection }: DailySummaryModelChoice,

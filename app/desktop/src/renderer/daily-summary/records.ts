@@ -2,7 +2,7 @@ import type { TaskStatus, TaskTodo, TodoPriority, TodoStatus } from '@quillmere/
 import type { AgentSelection } from '@quillmere/domain/selection'
 import type { AgentTurnChangeSummary, GitCommitRecord } from '@quillmere/domain/workspace-records'
 
-/** What a summary is made of, from the data of its projects to the saved report. Times are ISO texts. */
+/** Data types of summaries, from the loaded data to the saved report. Times are ISO strings. */
 
 export interface DailySummaryRange {
   startIso: string
@@ -13,7 +13,7 @@ export interface DailySummaryRange {
 export interface DailySummaryModelChoice {
   model: string
   thinkingLevel: string
-  /** Without it the two texts decide. */
+  /** If missing, the selection is derived from `model` and `thinkingLevel`. */
   selection?: AgentSelection
 }
 
@@ -55,7 +55,7 @@ export interface DailySummaryTaskSignal {
   updatedAt: string
 }
 
-/** A task or a commit, told in one sentence. */
+/** A task or a commit, described in one sentence. */
 export interface DailySummaryProjectWorkItem {
   id: string
   at: string
@@ -99,9 +99,9 @@ export interface DailySummaryProject {
   risks: string[]
   next: string[]
   stats: DailySummaryStats
-  /** Of its tasks alone. */
+  /** Only tasks, no commits. */
   workItems: DailySummaryProjectWorkItem[]
-  /** The newest first. */
+  /** Newest first. */
   commits: DailySummaryGitCommit[]
   tasks: DailySummaryTaskSignal[]
   todos: TaskTodo[]
@@ -112,7 +112,7 @@ export interface DailySummarySnapshot {
   members: DailySummaryMember[]
 }
 
-/** What one person committed. */
+/** Summary of one person's commits. */
 export interface MemberWorkSummary {
   id: string
   memberId: string
@@ -132,7 +132,7 @@ export interface MemberWorkSummary {
   summary: string
 }
 
-/** Everything that one summary is computed from. */
+/** All data that one summary is computed from. */
 export interface DailySummaryContext {
   view: DailySummaryView
   itemId: string
@@ -145,15 +145,15 @@ export interface DailySummaryContext {
   completed: string[]
   risks: string[]
   next: string[]
-  /** Of the range, as are the commits and their digests; the newest first. */
+  /** Work items, commits and member summaries of the range, newest first. */
   workItems: DailySummaryWorkItem[]
   commits: DailySummaryGitCommit[]
   memberSummaries: MemberWorkSummary[]
-  /** The seven days that end with the range. */
+  /** The seven days up to the end of the range. */
   analyticsRange: DailySummaryRange
   analyticsCommits: DailySummaryGitCommit[]
   analyticsMemberSummaries: MemberWorkSummary[]
-  /** All there are, whatever the range. */
+  /** All tasks and todos, regardless of the range. */
   tasks: DailySummaryTaskSignal[]
   todos: TaskTodo[]
 }
@@ -171,7 +171,7 @@ interface PersonFigures extends CodeFigures {
   name: string
   email: string
   initials: string
-  /** Empty where there was no activity. */
+  /** Empty if there was no activity. */
   latestAt: string
   commitCount: number
 }
@@ -221,7 +221,7 @@ export interface DailySummaryModuleProgress {
 export type DailySummaryMemberDetail = WorkStatus & {
   id: string
   title: string
-  /** Only todos have one. */
+  /** Only set for todos. */
   priority?: TodoPriority
   updatedAt: string
 }
@@ -261,7 +261,7 @@ export interface DailySummaryAnalytics {
   memberDynamics: DailySummaryMemberDynamics[]
 }
 
-/** A summary that the user has confirmed. */
+/** A saved summary. */
 export interface DailySummaryHistoryItem extends DailySummaryModelChoice {
   schemaVersion: 4
   id: string
@@ -273,9 +273,9 @@ export interface DailySummaryHistoryItem extends DailySummaryModelChoice {
   generatedAt: string
   headline: string
   body: string
-  /** Of the project. Earlier summaries have none. */
+  /** Health of the project. Missing in older summaries. */
   health?: DailySummaryHealth
-  /** What it had to be made without, in sentences. Earlier summaries do not say. */
+  /** Messages about data that could not be included. Missing in older summaries. */
   omissions?: string[]
   stats: DailySummaryStats
   completed: string[]

@@ -28,7 +28,7 @@ test('one person is one person, however they are known', () => {
   })
   expect(projects[0]!.members).toEqual(['bob', 'carl', 'commit:zoe'])
   expect(members.map(({ name }) => name)).toEqual(['Bob', 'Carl C.', 'Zoe'])
-  // Who also commits with another address is still one; of two with one name nobody can tell who it was.
+  // Commits with another address still count for the same person, unless two people have the same name.
   const other = commit({ authorName: 'Bob', authorEmail: 'bob@home.example' })
   const idsWith = (...more: Project['members']) =>
     snapshotOf({
@@ -42,7 +42,8 @@ test('one person is one person, however they are known', () => {
     email: 'bob.2@example.com',
   } as Project['members'][0]
   expect(idsWith(namesake)).toEqual(['bob', 'bob-2', 'commit:bob@home.example'])
-  // In another project he is nobody's namesake, and whoever helps out there is known by the address.
+  // A person of the same name in another project does not matter. Authors who are not members are matched by their
+  // account's e-mail address.
   const apart = {
     projects: [project(), project({ id: 'q', members: [namesake] })],
     gitCommits: [commit(), other, commit({ projectId: 'q' })],

@@ -30,7 +30,7 @@ import {
   describeStatus,
 } from './work-items.ts'
 
-/** How many lines a list of completed work, risks or next steps has at most. */
+/** Maximum entries in each list of completed work, risks and next steps. */
 export const LIST_LIMIT = 4
 const archivedRisk = () =>
   inLanguage(
@@ -44,13 +44,13 @@ interface SnapshotInput {
   tasks: readonly Task[]
   activeProjectId: string
   currentUser: CurrentUser
-  /** By task id. */
+  /** Changes made by agents, by task id. */
   taskChangeSummaries?: ReadonlyMap<string, AgentTurnChangeSummary>
   gitCommits?: readonly DailySummaryGitCommit[]
   todos?: readonly TaskTodo[]
 }
 
-/** What belongs to one project. */
+/** The data of one project. */
 interface ProjectWork {
   workItems: DailySummaryProjectWorkItem[]
   owners: DailySummaryMember[]
@@ -59,7 +59,7 @@ interface ProjectWork {
   commits: DailySummaryGitCommit[]
 }
 
-/** The projects and people that summaries can be about. */
+/** Builds the projects and people that summaries can cover. */
 export function createDailySummarySnapshot(input: SnapshotInput): DailySummarySnapshot {
   const user = normalizeCurrentUser(input.currentUser)
   const projects = input.projects.filter(({ isDestroyed }) => !isDestroyed)
@@ -70,7 +70,7 @@ export function createDailySummarySnapshot(input: SnapshotInput): DailySummarySn
   for (const task of input.tasks) if (!task.deletedAt) register(normalizeTaskOwner(task))
 
   const work = groupByProject(input)
-  /** Somebody may commit to a project without being its member. */
+  /** Members of all projects: a commit author may be a member of another project only. */
   const accounts = projects.flatMap((project) => project.members.map(normalizeProjectMember))
   const summaries = projects.map((project) => {
     const own = work.get(project.id) ?? emptyWork()

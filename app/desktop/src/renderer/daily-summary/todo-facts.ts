@@ -4,7 +4,7 @@ import { compareNewest } from './times.ts'
 
 const PRIORITY_SCORE: Partial<Record<string, number>> = { p0: 3, p1: 2, p2: 1 }
 
-/** What most needs somebody first. */
+/** Sorts by urgency: blocked todos first, then by priority, then newest first. */
 export function compareTodoRisk(left: TaskTodo, right: TaskTodo): number {
   const blocked = Number(right.status === 'blocked') - Number(left.status === 'blocked')
   const urgent = (PRIORITY_SCORE[right.priority] ?? 0) - (PRIORITY_SCORE[left.priority] ?? 0)
@@ -22,5 +22,5 @@ export const toTodoRisk = (todo: TaskTodo): DailySummaryTodoRisk => ({
 
 export const progressOf = ({ currentProgress }: TaskTodo): string => currentProgress?.trim() ?? ''
 
-/** When it was resolved, else when it last changed. */
+/** Time when the todo was resolved, or last changed. */
 export const finishedAt = ({ resolvedAt, updatedAt }: TaskTodo): string => resolvedAt || updatedAt

@@ -11,7 +11,7 @@ interface ToolbarProps {
   models: KnownModels
 }
 
-/** What the next summary is made of. */
+/** Range, model and button for the next summary. */
 export function Toolbar(props: ToolbarProps) {
   const { summary } = props
   return (
@@ -45,7 +45,7 @@ export function Toolbar(props: ToolbarProps) {
           disabled={!hasSelectableAgentModel(props.models.registry)}
           onSelectV2={summary.selectSummaryModelV2}
         />
-        {/* Not disabled: while a summary is made it keeps the focus for the time after that. */}
+        {/* Not `disabled`, so that the button keeps the focus while a summary is generated. */}
         <button
           type="button"
           class="button main"
@@ -74,7 +74,8 @@ interface MomentInputProps {
 function MomentInput(props: MomentInputProps) {
   let input!: HTMLInputElement
   createEffect(() => {
-    // While a part of it is missing the input has no value. Setting that would take the other parts away too.
+    // Set only different values. A partly filled input has an empty value, and setting that would clear the parts
+    // already entered.
     if (input.value !== props.value) input.value = props.value
   })
   return (

@@ -12,7 +12,7 @@ import type {
 } from './records.ts'
 import { compareNewest } from './times.ts'
 
-/** Tasks and commits as items of one timeline, each told in a sentence. */
+/** Converts tasks and commits to items of one timeline, each described in a sentence. */
 
 export const createTaskWorkItem = (
   task: Task,
@@ -89,7 +89,7 @@ function describeChangeSummary(changes: Changes | undefined): string {
   )
 }
 
-/** The timeline of a project's tasks and the given commits, with the names of the people; the newest first. */
+/** Returns the project's tasks and the given commits as one timeline with people's names, newest first. */
 export function createProjectWorkItems(
   project: DailySummaryProject,
   members: readonly DailySummaryMember[],

@@ -1,18 +1,18 @@
 import type { DailySummaryActivityPoint } from '../records.ts'
 
-/** The charts are drawn in boxes of a fixed size that scale with their panel. */
+/** Charts are drawn in a view box of fixed size, which scales with the panel. */
 
 export const DONUT = { size: 120, radius: 46, width: 12 }
 
 export interface Arc {
   length: number
-  /** Where it begins, from twelve o'clock on. */
+  /** Start of the arc, measured clockwise from the top. */
   offset: number
-  /** What is left of the ring. */
+  /** Length of the rest of the ring. */
   rest: number
 }
 
-/** One arc for each value, clockwise, together the whole ring. */
+/** Returns one arc for each value, clockwise. Together they fill the ring. */
 export function createDonutArcs(values: readonly number[]): Arc[] {
   const ring = 2 * Math.PI * DONUT.radius
   const total = values.reduce((sum, value) => sum + value, 0)
@@ -36,7 +36,7 @@ interface TrendBucket {
   heights: Record<TrendTone, number>
 }
 
-/** All three lines share one scale, which goes up to the greatest count. */
+/** Computes the points of the trend chart. All three lines share one scale, up to the highest count. */
 export function createTrend(points: readonly DailySummaryActivityPoint[]) {
   const counts = points.flatMap(({ taskCount, todoCount, commitCount }) => [
     taskCount,

@@ -7,7 +7,7 @@ import { detailStatusLabel, todoClosureRate } from './labels.ts'
 import { CodeChanges, CompactMetric, MemberCell, SectionHeading, TodoRiskFact } from './parts.tsx'
 
 const HEADING_ID = 'daily-summary-member-dynamics-title'
-/** Highlights and todos that a block shows before it is opened. */
+/** Maximum highlights and todos shown while a member is collapsed. */
 const MEMBER_DYNAMICS_PREVIEW_LIMIT = 3
 
 interface MemberDynamicsSectionProps {
@@ -123,7 +123,7 @@ function MemberTodos(props: MemberProps) {
   )
 }
 
-/** Tells how much a closed block leaves out. */
+/** Button that shows how many entries are hidden while a member is collapsed. */
 const MemberOverflowButton = (props: MemberProps & { count: number }) => (
   <Show when={!props.expanded && props.count > 0}>
     <button type="button" class="more" onClick={() => props.onToggle()}>

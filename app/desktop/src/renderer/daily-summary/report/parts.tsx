@@ -4,7 +4,7 @@ import { markBidi } from '../../ui/mark-bidi.tsx'
 import type { DailySummaryTodoRisk } from '../records.ts'
 import { formatNumber, todoStatusLabel } from './labels.ts'
 
-/** What several sections of the report are made of. */
+/** Components shared by the sections of the report. */
 
 export const SectionHeading = (props: { id: string; title: string; meta: string }) => (
   <header class="report-heading">

@@ -5,7 +5,7 @@ import { ModuleProgressSection } from './module-section.tsx'
 import { OverviewSection } from './overview-section.tsx'
 import './visual-report.css'
 
-/** A saved summary as a document. */
+/** Report of a saved summary. */
 export function DailySummaryVisualReport(props: { summary: DailySummaryHistoryItem }) {
   const [expandedMemberIds, setExpandedMemberIds] = createSignal<string[]>([])
   createEffect(

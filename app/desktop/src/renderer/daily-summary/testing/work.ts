@@ -5,11 +5,11 @@ import { buildDailySummaryContext } from '../context.ts'
 import type { DailySummaryGitCommit, DailySummaryRange } from '../records.ts'
 import { createDailySummarySnapshot } from '../snapshot.ts'
 
-// The tests know the Chinese lines.
+// The tests expect the Chinese texts.
 vi.stubGlobal('document', { documentElement: {} })
 await setLanguage('zh-CN')
 
-/** The week that ends on 8 March at noon; the range is its last day. */
+/** The range is the last day of the analysed week, which ends on 8 March at noon. */
 export const day = (date: number, time = '12:00:00.000') =>
   `2026-03-${String(date).padStart(2, '0')}T${time}Z`
 export const range: DailySummaryRange = { startIso: day(7), endIso: day(8), label: 'The last day' }
