@@ -19,7 +19,7 @@ const EFFORT_LEVEL_COLORS = new Map([
   ['ultra', '#b72c83'],
 ])
 
-/** The level that an older model id and level text stand for. */
+/** Returns the effort level id for a legacy choice of model id and level text. */
 export function resolveAgentThinkingLevelId(
   modelId?: string,
   thinkingLevel?: string,
@@ -44,7 +44,7 @@ interface EffortSliderState {
   ultra: boolean
 }
 
-/** What the slider draws; levels that it does not know come last, in their given order. */
+/** Computes what the effort slider shows. Unknown levels come last, in their given order. */
 export function effortSliderState(given: readonly ModelParameterOption[], value: string): EffortSliderState {
   const rank = ({ id }: ModelParameterOption) => {
     const index = EFFORT_LEVEL_ORDER.indexOf(id.toLowerCase() as EffortLevelId)
@@ -69,7 +69,8 @@ export function effortSliderState(given: readonly ModelParameterOption[], value:
   }
 }
 
-/** Where a key leads on the slider; any other key stays, and -1 means that there is nothing to choose. */
+/** Returns the slider index after a key press. Other keys return the current index. Returns -1 if there are no
+ * options. */
 export function effortSliderIndexForKey(currentIndex: number, optionCount: number, key: string): number {
   if (optionCount <= 0) return -1
   const last = optionCount - 1

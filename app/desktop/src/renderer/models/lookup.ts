@@ -9,10 +9,10 @@ import { deepFreeze } from '@quillmere/domain/freeze'
 import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import type { AgentSelection, AgentSelectionResolution } from '@quillmere/domain/selection'
 
-/** The effort of new tasks, and of stored choices without one. */
+/** Effort level of new tasks, and of stored choices without one. */
 export const DEFAULT_THINKING_LEVEL = 'max'
 export const DEFAULT_AGENT_MODEL_PROVIDER: AgentModelProviderId = 'zevavaduvu'
-/** What a new task starts with, and what a screen falls back to when its stored choice does not resolve. */
+/** Selection of new tasks, and the fallback if a stored selection cannot be resolved. */
 export const DEFAULT_AGENT_SELECTION_V2: AgentSelection = deepFreeze({
   version: 2,
   runtimeId: 'codex',
@@ -37,15 +37,16 @@ const namesOf = ({ id, label, upstreamModel, aliases }: AgentModelOption) =>
 const isAgentModelMatch = (option: AgentModelOption, value: string): boolean =>
   namesOf(option).includes(normalizeAgentModelKey(value))
 
-/** Names are asked for in every row of long lists. Of several rows with one name the first wins. */
+/** Index of the catalog by name, because long lists look up a name for every row. If several models share a name,
+ * the first one is used. */
 const catalogByName = new Map(
   AGENT_MODEL_OPTIONS.toReversed().flatMap((option) =>
     namesOf(option).map((name) => [name, option] as const),
   ),
 )
 
-/** The model that a loose name means: an id, a label, an alias, a retired id. Good for showing a name and for
- * giving the picker its start; a stored choice is never run through it. */
+/** Finds a model by its id, label, alias or a retired id. Only use the result for display and as the initial choice
+ * of the picker, never to decide which model a stored choice runs. */
 export function findAgentModel(
   modelId?: string,
   customModels: CustomModels = [],
@@ -81,7 +82,7 @@ export function selectableAgentModelById(
   return option && !isAgentModelSelectable(option) ? firstSelectableAgentModel(customModels) : option
 }
 
-/** Whether the registry leaves the user anything to choose. */
+/** True if the registry has at least one model that the user can choose. */
 export const hasSelectableAgentModel = (registry: AgentRuntimeRegistry = AGENT_RUNTIME_REGISTRY): boolean =>
   registry.runtimes.some(({ providers }) =>
     providers.some(
@@ -96,7 +97,7 @@ export const hasSelectableAgentModel = (registry: AgentRuntimeRegistry = AGENT_R
 export const agentSelectionConsumesBalance = ({ provider }: AgentSelectionResolution): boolean =>
   provider.billingMode === 'quillmere-balance'
 
-/** A balance that is not known blocks nothing. */
+/** True if the selection needs a balance and the balance is used up. An unknown balance blocks nothing. */
 export const isAgentSelectionBalanceBlocked = (
   resolved: AgentSelectionResolution,
   balanceUsdCents?: number | null,

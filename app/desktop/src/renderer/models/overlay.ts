@@ -30,7 +30,7 @@ interface ManagedCatalogMergeResult {
   issues: CatalogMergeIssue[]
 }
 
-/** The catalog that stands in until the cloud has answered: what this build reaches through the gateway. */
+/** Returns the catalog used until the cloud has responded: the models that this build reaches through the gateway. */
 export function buildManagedModelCatalogBootstrap(
   registry: AgentRuntimeRegistry = AGENT_RUNTIME_REGISTRY,
 ): ManagedModelCatalog {
@@ -72,8 +72,8 @@ export const BOOTSTRAP_MANAGED_MODEL_CATALOG: ManagedModelCatalog = deepFreeze(
   buildManagedModelCatalogBootstrap(),
 )
 
-/** The registry that the page chooses from: the build's models and the user's own, with the cloud's catalog laid
- * over them. Never fails: what cannot be used is left out, and `issues` says so. */
+/** Builds the registry for the model pickers: the models of this build and the user's custom models, updated from
+ * the cloud's catalog. Never throws: invalid parts are left out and reported in `issues`. */
 export function buildPageModelRegistry(
   customModels: readonly AgentModelOption[],
   catalogValue: unknown,
@@ -96,7 +96,7 @@ export function buildPageModelRegistry(
   }
 }
 
-/** Lays the cloud's catalog over a copy of the registry. Throws when the result would not be sound. */
+/** Applies the cloud's catalog to a copy of the registry. Throws if the result is invalid. */
 export function mergeManagedModelCatalog(
   catalogValue: unknown,
   bootstrapRegistry: AgentRuntimeRegistry = AGENT_RUNTIME_REGISTRY,
@@ -156,11 +156,12 @@ function mergeManagedProvider(
   }
 }
 
-/** The cloud may hold back what the build offers, never release what the build holds back. */
+/** Returns the more restrictive availability: the cloud can disable a model of this build, but not enable one. */
 const withheld = (own: Availability, cloud: Availability): Availability =>
   cloud === 'available' ? own : cloud
 
-/** What the model accepts stays the build's own; everything else is the catalog's, also where it has nothing. */
+/** Takes everything from the catalog, including missing values, except the id and the accepted parameters, which are
+ * those of this build. */
 function overlaid(own: ProviderModel, catalogModel: CatalogModel): ProviderModel {
   const { label, upstreamModelId, endpointPath, capabilities, pricingRevision, imageGeneration } =
     catalogModel
@@ -198,7 +199,7 @@ function registryPricingFromCatalog({ pricing }: CatalogModel): ProviderModel['p
   }
 }
 
-/** A registry is a plain value, and no reader of it may be touched by what is written into the copy. */
+/** Copies the registry, so that changes do not affect other users of the original. */
 const cloneRegistry = (registry: AgentRuntimeRegistry): AgentRuntimeRegistry => structuredClone(registry)
 
 function cloneImageGeneration(policy: ImageGenerationPolicy): ImageGenerationPolicy {
@@ -225,7 +226,7 @@ const isModelRecord = record({
   imageGeneration: optional(isCatalogImageGeneration),
 }) as (value: unknown) => value is CatalogModel
 
-/** An agent must say how it makes images. */
+/** Models with the capability `agent` must specify how they generate images. */
 const isCatalogModel: Check = (value) =>
   isModelRecord(value) &&
   (value.pricingRevision === null || text(value.pricingRevision)) &&
@@ -250,6 +251,7 @@ const isCatalog = record({
   ),
 }) as (value: unknown) => value is ManagedModelCatalog
 
-/** The value itself when all of it is a catalog; one wrong part makes the whole invalid. */
+/** Returns the value if it is a valid catalog, otherwise `null`. A single invalid part makes the whole catalog
+ * invalid. */
 export const normalizeAgentModelCatalogSnapshot = (value: unknown): ManagedModelCatalog | null =>
   isCatalog(value) ? value : null

@@ -34,7 +34,7 @@ export interface ModelPricingItem {
   imageGeneration: ImageGenerationPricing
 }
 
-/** What this build knows of the prices: every agent model of the gateway that has a text price. */
+/** Prices known to this build: all agent models of the gateway that have a text price. */
 export const DEFAULT_MODEL_PRICING_ITEMS: readonly ModelPricingItem[] = deepFreeze(
   BOOTSTRAP_MANAGED_MODEL_CATALOG.runtimes.flatMap((runtime) =>
     runtime.providers.flatMap((provider) =>
@@ -99,13 +99,13 @@ function disabledImageGeneration(): ImageGenerationPricing {
   }
 }
 
-/** The cloud's price rows over those of this build. */
+/** Merges the cloud's price rows with those of this build. */
 export function normalizeModelPricingItems(value: unknown): readonly ModelPricingItem[] {
   const live = Array.isArray(value) ? managedRows(value, normalizeModelPricingItem) : []
   return live.length > 0 ? mergeProviderModelPricing(live) : DEFAULT_MODEL_PRICING_ITEMS
 }
 
-/** A live row takes the place of the row that it replaces; new ones follow. */
+/** Replaces rows of the same model and provider, and appends new ones. */
 const mergeProviderModelPricing = (live: ModelPricingItem[]): ModelPricingItem[] => [
   ...new Map(
     [...DEFAULT_MODEL_PRICING_ITEMS, ...live].map((row) => [`${row.provider}:${row.id.toLowerCase()}`, row]),

@@ -6,7 +6,7 @@ import {
   type ProviderModelPath,
 } from '@quillmere/domain/registry'
 
-/** What a model costs is shown against one fixed model, for one fixed piece of work. */
+/** Prices are shown relative to one fixed model, for a fixed number of input and output tokens. */
 const AGENT_MODEL_REFERENCE_PRICE_POLICY = {
   id: 'gpt-5.6-luna-text-basket-v1',
   anchor: { runtimeId: 'codex', providerId: 'zevavaduvu', modelId: 'gpt-5.6-luna-zevavaduvu' },
@@ -44,7 +44,7 @@ export function agentModelReferencePrice(
   const anchorCost = textReferenceBasketCost(anchorModel?.pricing)
   if (!anchorModel || !anchorCost) return unpriced('missing-anchor-pricing')
   const cost = textReferenceBasketCost(model.pricing)
-  // Without a price of its own a model stands at 0, which only a free provider means.
+  // Models without a price have a cost of 0, which is only a real price for free providers.
   if (cost === undefined || (cost === 0 && provider.billingMode !== 'free'))
     return unpriced('missing-pricing')
 
@@ -62,7 +62,7 @@ export function agentModelReferencePrice(
   }
 }
 
-/** Cached input and images are left out. */
+/** Returns the cost of the reference work in USD. Cached input and images are left out. */
 function textReferenceBasketCost(pricing: ProviderModel['pricing']): number | undefined {
   if (pricing?.kind !== 'text-tokens') return
   const { inputUsdPerMillion: input, outputUsdPerMillion: output } = pricing

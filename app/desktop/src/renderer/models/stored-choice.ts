@@ -9,15 +9,15 @@ import {
 import { resolveAgentThinkingLevelId } from './effort.ts'
 import { DEFAULT_THINKING_LEVEL, findAgentModel } from './lookup.ts'
 
-/** What a task or a chat keeps of its model. The older pair of fields stands beside the selection for readers that do
- * not know it. */
+/** Model choice stored with a task or a chat. `model` and `thinkingLevel` are kept for older versions, which do not
+ * know `selection`. */
 export interface ModelChoice {
   model: string
   thinkingLevel: string
   selection?: AgentSelection
 }
 
-/** Those that the user may choose from, and the user's own among them. */
+/** Models that the user can choose from. The registry includes the custom models. */
 export interface KnownModels {
   customModels: readonly AgentModelOption[]
   registry: AgentRuntimeRegistry
@@ -25,8 +25,8 @@ export interface KnownModels {
 
 export type UsableModel = Extract<PersistedAgentSelectionResult, { ok: true }>
 
-/** What a choice means today that was made under an older name or effort, or with a model that this version has retired.
- * Nothing while it holds, and where its model is away: another one may cost more, so its user chooses. */
+/** Migrates a choice that uses an old name or effort level, or a retired model. Returns `undefined` if the choice is
+ * still valid, or if its model no longer exists: another model may cost more, so the user has to choose it. */
 export function migratedChoice(choice: ModelChoice, known: KnownModels): UsableModel | undefined {
   if (resolvePersistedAgentSelection({ ...choice, ...known }).ok) return
   const { customModels } = known
@@ -40,7 +40,7 @@ export function migratedChoice(choice: ModelChoice, known: KnownModels): UsableM
   return answer.ok ? answer : undefined
 }
 
-/** The choice as it counts today, and as it was made where nothing runs with it any more. */
+/** Returns the migrated choice, or the original one if its model no longer exists. */
 export function resolvedChoice(choice: ModelChoice, known: KnownModels): ModelChoice {
   const stored = resolvePersistedAgentSelection({ ...choice, ...known })
   const usable = stored.ok ? stored : migratedChoice(choice, known)

@@ -4,14 +4,15 @@ import { callApi } from '../cloud/records.ts'
 import { normalizeSubscriptionUsageSummary, type UsageSummary } from './usage.ts'
 import { fieldsOf } from './usage-fields.ts'
 
-/** Fails on an answer that is no summary at all: read as one, it would show a balance of 0 and block work. */
+/** Returns the user's balance and usage. Throws if the response is not a usage summary: otherwise it would be read
+ * as a balance of 0, which blocks new turns. */
 export async function getSubscriptionUsage(token: string): Promise<UsageSummary> {
   const answer = await callApi(token, 'GET', '/me/usage')
   if (!isRecord(answer)) throw new Error('Quillmere API answered no usage summary.')
   return normalizeSubscriptionUsageSummary(answer)
 }
 
-/** Asks for a payment page. The caller tests `checkoutUrl`, which may be missing from the answer. */
+/** Starts a payment. `checkoutUrl` may be missing in the response, so the caller has to check it. */
 export const createRechargeCheckout = async (
   token: string,
   amountUsd: number,

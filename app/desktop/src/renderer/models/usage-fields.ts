@@ -3,7 +3,7 @@ import type { AgentModelProviderId } from '@quillmere/domain/catalog'
 import { isRecord } from '@quillmere/domain/checks'
 import { agentModelProviderById } from './lookup.ts'
 
-// Readers of single fields of the cloud's answer. Each gives a value that the page can use, whatever came.
+// Helpers that read single fields of the cloud's responses. Invalid values are replaced by usable defaults.
 
 type Fields = Record<string, unknown>
 
@@ -18,7 +18,7 @@ export const trimmedText = <Default>(value: unknown, fallback: Default): string 
 export const finite = (value: unknown): number | null =>
   typeof value === 'number' && Number.isFinite(value) ? value : null
 
-/** Counts and amounts are whole and never below 0. */
+/** Rounds counts and amounts to whole numbers of at least 0. */
 export const normalizeNumber = (value: unknown): number => Math.max(0, Math.round(finite(value) ?? 0))
 
 export const numberOrNull = (value: unknown): number | null =>
@@ -43,7 +43,7 @@ const isProvider = (value: unknown): value is AgentModelProviderId =>
 export const normalizeModelProvider = (value: unknown, fallbackModel: string): AgentModelProviderId =>
   isProvider(value) ? value : agentModelProviderById(fallbackModel)
 
-/** The rows that can be read, without those of the user's own clients: the cloud neither counts nor prices them. */
+/** Returns the valid rows without local providers, which the cloud neither counts nor bills. */
 export const managedRows = <Row extends { provider: AgentModelProviderId }>(
   values: unknown[],
   read: (value: unknown) => Row | undefined,

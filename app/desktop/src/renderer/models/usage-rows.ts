@@ -32,7 +32,7 @@ interface ImageTokenDetails {
 }
 
 export interface ModelUsageItem {
-  /** As the cloud reports it. */
+  /** Id as reported by the cloud. */
   id: string
   modelName: string
   status: 'available' | 'reserved'
@@ -56,7 +56,7 @@ export function normalizeUsageTotals(value: unknown): UsageTotals {
     cachedInputTokens: normalizeNumber(totals.cachedInputTokens),
     outputTokens: normalizeNumber(totals.outputTokens),
     reasoningTokens: normalizeNumber(totals.reasoningTokens),
-    // The older name of the same figure.
+    // Older servers send the cost as `estimatedCostUsdMicros`.
     billedCostUsdMicros: normalizeNumber(totals.billedCostUsdMicros ?? totals.estimatedCostUsdMicros),
   }
 }
@@ -74,7 +74,7 @@ function normalizeImageTokenDetails(value: unknown): ImageTokenDetails {
 export const zeroUsageTotals = (): UsageTotals => normalizeUsageTotals({})
 const zeroImageTokenDetails = (): ImageTokenDetails => normalizeImageTokenDetails({})
 
-/** Stands for all use when the cloud does not tell models apart. */
+/** Single row for all usage, for responses that are not split by model. */
 export const fallbackModelUsageItem = (requestCount: number, totals: UsageTotals): ModelUsageItem => ({
   id: DEFAULT_AGENT_MODEL,
   modelName: DEFAULT_AGENT_MODEL,
@@ -116,7 +116,8 @@ function normalizeModelUsageItem(value: unknown): ModelUsageItem | undefined {
   }
 }
 
-/** Rows that name one model of one provider differently become one row, in the place of the first. */
+/** Merges rows that name the same model of a provider differently. The merged row is at the position of the first
+ * one. */
 function mergeModelUsageItems(rows: ModelUsageItem[]): ModelUsageItem[] {
   const merged = new Map<string, ModelUsageItem>()
   for (const row of rows) {
@@ -153,7 +154,7 @@ const addFigures = <Figures extends UsageTotals | ImageTokenDetails>(a: Figures,
 const canonicalModelUsageKey = ({ provider, id }: Pick<ModelUsageItem, 'provider' | 'id'>) =>
   `${provider}:${displayAgentModelName(id).toLowerCase()}`
 
-/** Image work by image model, for an answer that only tells it by text model. */
+/** Returns the image usage by image model, for older responses that only list it by text model. */
 export function imageUsageItemsFromLegacy(rows: ModelUsageItem[]): ModelUsageItem[] {
   const worked = rows.filter(
     ({ imageRequestCount, imageCount, imageTotals }) =>
@@ -179,7 +180,7 @@ export function imageUsageItemsFromLegacy(rows: ModelUsageItem[]): ModelUsageIte
   )
 }
 
-/** The image models that the text models of this build use, by the names of the text models. */
+/** Image models of this build by the name of the text model that uses them. */
 const imageModelNames = new Map(
   DEFAULT_MODEL_PRICING_ITEMS.toReversed().flatMap(({ provider, id, modelName, imageGeneration }) =>
     [modelName, id]

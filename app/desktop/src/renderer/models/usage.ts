@@ -28,14 +28,14 @@ import {
   zeroUsageTotals,
 } from './usage-rows.ts'
 
-/** Everything about the user's money and use, complete whatever the cloud answered. Parts of it are shared
- * defaults: nobody writes into it. */
+/** The user's balance, prices and usage. All fields are set, whatever the cloud returned. Treat as read-only,
+ * because parts of it are shared default values. */
 export interface UsageSummary {
   billing: {
     balanceUsdCents: number
     creditUsdCents: number
     totalSpentUsdMicros: number
-    /** Whether the service refuses work without a balance. */
+    /** True if the service rejects requests without a balance. */
     enforcementAvailable: boolean
     rechargeAvailable: boolean
     rechargeMethods: Record<RechargeMethod, boolean>
@@ -98,7 +98,7 @@ const DEFAULT_PRICING = deepFreeze({
   formula: 'billed cost = max(sale token price estimate, known provider cost * 1.15)',
 })
 
-/** What is shown while the cloud cannot be asked. */
+/** Summary shown while the cloud cannot be reached. */
 export function previewUsageSummary(): UsageSummary {
   const now = new Date().toISOString()
   return {
@@ -138,7 +138,7 @@ export function previewUsageSummary(): UsageSummary {
   }
 }
 
-/** Turns any answer into a complete summary; what is missing or malformed comes from the preview. */
+/** Converts any response to a complete summary. Missing and invalid fields are taken from the preview. */
 export function normalizeSubscriptionUsageSummary(answer: unknown): UsageSummary {
   const { billing, pricing, subscription, usage } = fieldsOf(answer)
   const preview = previewUsageSummary()
@@ -166,7 +166,7 @@ function readBilling(billing: Fields): UsageSummary['billing'] {
   }
 }
 
-/** An answer without the list of methods means the card alone. */
+/** Returns the available payment methods. Older responses have no list, which means card payments only. */
 function normalizeRechargeMethods(value: unknown, available: unknown): Record<RechargeMethod, boolean> {
   const methods = value ? fieldsOf(value) : { card: available }
   const open = (method: RechargeMethod) => (methods as Fields)[method] === true

@@ -10,23 +10,23 @@ import { PickerPopover } from './popover.tsx'
 import './picker.css'
 
 export interface AgentModelPickerProps {
-  /** The older pair of fields; they count where the selection does not resolve. */
+  /** Legacy fields, used if `selection` cannot be resolved. */
   model: string
   thinkingLevel: string
   selection?: AgentSelection
   models: KnownModels
-  /** Above the trigger unless told "down". */
+  /** Opens above the trigger unless set to "down". */
   menuDirection?: string
   class?: string
   buttonClass?: string
   disabled?: boolean
   ariaLabel?: string
   onAddCustomModel?: () => void
-  /** Gets every choice that the user applies, as plain data. */
+  /** Called with a plain object when the user applies a choice. */
   onSelectV2: (selection: AgentSelection) => void
 }
 
-/** The one control for choosing agent client, provider, model and effort. It keeps nothing once it is closed. */
+/** Picker for agent client, provider, model and effort. Changes that were not applied are lost when it closes. */
 export function AgentModelPicker(props: AgentModelPickerProps) {
   let wrapper!: HTMLDivElement
   let trigger!: HTMLButtonElement

@@ -10,7 +10,7 @@ import { firstSelectableAgentModel, selectableAgentModelById } from '../lookup.t
 import { type KnownModels, type ModelChoice, migratedChoice } from '../stored-choice.ts'
 
 interface CurrentChoice {
-  /** Where the next pending choice starts. */
+  /** Initial selection when the picker opens. */
   selection: AgentSelection
   runtimeLabel: string
   providerLabel: string
@@ -22,7 +22,7 @@ export function currentChoice(owner: ModelChoice, known: KnownModels): CurrentCh
   const stored = resolvePersistedAgentSelection({ ...owner, ...known })
   const usable = stored.ok ? stored : migratedChoice(owner, known)
   if (usable) return { selection: usable.selection, ...labelsOf(usable.resolved) }
-  // Nothing runs with it, and nothing takes its place unasked: that may cost money.
+  // The stored model no longer exists. Do not replace it without asking the user, because another model may cost money.
   const { customModels } = known
   const option =
     selectableAgentModelById(owner.model, customModels) ?? firstSelectableAgentModel(customModels)
@@ -31,7 +31,7 @@ export function currentChoice(owner: ModelChoice, known: KnownModels): CurrentCh
   return { selection, runtimeLabel: '', providerLabel: '', modelLabel: t('modelGone'), effortLabel: '' }
 }
 
-/** The effort is read from the model itself: it is what will be used and paid for. */
+/** Reads the effort from the resolved selection, because that level is used and paid for. */
 function labelsOf({ runtime, provider, model, selection }: AgentSelectionResolution) {
   const effort = model.parameters.find(({ id }) => id === 'effort')
   const level = effort?.kind === 'enum' && effort.options.find(({ id }) => id === selection.parameters.effort)

@@ -9,7 +9,7 @@ import {
 import type { AgentSelection, ImageGenerationRoute } from '@quillmere/domain/selection'
 import type { JsonRecord, JsonValue } from '@quillmere/domain/stable-json'
 
-/** The choice that the user puts together in the open picker. */
+/** Choice in the open picker, possibly incomplete. */
 export interface AgentSelectionDraft {
   runtimeId: AgentRuntimeId
   providerId?: string
@@ -38,7 +38,7 @@ export const selectModelProviderDraft = (
 ): AgentSelectionDraft =>
   draft.providerId === providerId ? draft : { runtimeId: draft.runtimeId, providerId, parameters: {} }
 
-/** Choosing the same model again gives it back its defaults. */
+/** Selects a model with its default parameters, even if it was selected before. */
 export const selectProviderModelDraft = (
   draft: AgentSelectionDraft,
   model: ProviderModel,
@@ -77,7 +77,7 @@ export const imageRouteLabel = (route: ImageGenerationRoute): string =>
     ? `Image model · ${route.provider.label} · ${route.model.label}`
     : `Image model unavailable · ${route.reason}`
 
-/** Who makes the images of a model, as far as the registry has what the policy names. */
+/** Returns the provider and model that generate images, or why there are none in the registry. */
 export function imageRouteOf(
   registry: AgentRuntimeRegistry,
   runtimeId: AgentRuntimeId,

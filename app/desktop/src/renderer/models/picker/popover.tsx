@@ -33,9 +33,9 @@ interface PickerPopoverProps {
   wrapper: HTMLElement
   trigger: HTMLElement
   registry: AgentRuntimeRegistry
-  /** The owner's choice: the pending one starts from it. */
+  /** Selection of the owner, which is the initial choice. */
   current: AgentSelection
-  /** Nothing may be applied for now. What was chosen stays. */
+  /** Disables "Apply". The current choice is kept. */
   disabled?: boolean
   preferredPlacement: Placement
   onAddCustomModel?: () => void
@@ -43,7 +43,7 @@ interface PickerPopoverProps {
   onClose: () => void
 }
 
-/** Up to this width of the window one column is shown at a time. */
+/** Up to this window width, only one column is shown at a time. */
 const NARROW_PX = 680
 const isNarrow = (viewportWidth: number) => viewportWidth <= NARROW_PX
 
@@ -90,7 +90,7 @@ export function PickerPopover(props: PickerPopoverProps) {
   }
   const goTo = (next: SelectorStep) => {
     setStep(next)
-    // The column that had the focus has gone.
+    // Move the focus, because the column that had it is hidden now.
     if (isNarrow(innerWidth)) focusStep()
   }
   const chooseModel = (chosen: ProviderModel) => {
@@ -111,13 +111,13 @@ export function PickerPopover(props: PickerPopoverProps) {
   }
 
   const addCustomModel = () => {
-    // What opens now gives the focus back to where it finds it.
+    // Focus the trigger first: the next dialog returns the focus to the element that had it.
     props.trigger.focus()
     props.onAddCustomModel?.()
     props.onClose()
   }
 
-  /** Tab does not lead from the trigger to the end of the document, so it does not lead out of here either. */
+  /** Keeps Tab inside the popover, which is at the end of the document and not behind its trigger. */
   const keepTabInside = (event: KeyboardEvent) => {
     if (event.key !== 'Tab') return
     const stops = tabStops(popover)
@@ -127,7 +127,7 @@ export function PickerPopover(props: PickerPopoverProps) {
     to?.focus()
   }
 
-  // Unseen until it has been measured, and yet able to take the focus.
+  // Invisible until measured. Uses opacity, because the popover must be able to receive the focus.
   const position = () => {
     const bounds = layout()
     return bounds
@@ -286,8 +286,8 @@ export function PickerPopover(props: PickerPopoverProps) {
   )
 }
 
-/** The popover stands at the end of the document, but its events also reach the handlers of the components around
- * the picker: the backdrop of a dialog, a form. None of them is meant. */
+/** Stops events of the popover. It is at the end of the document, but Solid also passes its events to the components
+ * around the picker, such as a dialog's backdrop or a form. */
 const stop = (event: Event) => event.stopPropagation()
 const keptFromOwners = {
   onClick: stop,

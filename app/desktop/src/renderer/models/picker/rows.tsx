@@ -43,7 +43,7 @@ const icons = { runtime: Bot, provider: Server, model: Zap }
 interface SelectorOptionProps {
   icon: keyof typeof icons
   label: string
-  /** A second, smaller line. */
+  /** Second, smaller line. */
   detail: string
   status?: Availability
   selected: boolean

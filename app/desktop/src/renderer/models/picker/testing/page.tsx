@@ -25,7 +25,7 @@ const custom = buildCustomAgentModelOption({
   updatedAt: '',
 })
 
-/** What a script in the browser sets and reads. */
+/** State that the browser test sets and reads. */
 const [catalog, setCatalog] = createSignal<unknown>(BOOTSTRAP_MANAGED_MODEL_CATALOG)
 const [ownRegistry, setRegistry] = createSignal<AgentRuntimeRegistry>()
 const registry = () => ownRegistry() ?? buildPageModelRegistry([custom], catalog()).registry
@@ -71,7 +71,7 @@ const Picker = (props: Partial<AgentModelPickerProps>) => (
     disabled={owner.disabled}
     models={models()}
     onSelectV2={(selection) => {
-      // As an owner hands it on: across the bridge, then into its store.
+      // Copy and store the selection as a real owner does, across the bridge and into a store.
       applied.push(structuredClone(selection))
       setOwner('selection', selection)
     }}
