@@ -5,19 +5,19 @@ export interface Notice {
   isError: boolean
 }
 
-/** The line on which a section tells how its last action ended. */
+/** Notice that shows the result of the last action in a section. */
 export function createNotices() {
   const [notice, setNotice] = createSignal<Notice>()
   const clear = () => setNotice()
 
-  /** One button's work, or that of several that exclude each other: it runs once at a time. With `shownMs` the notice of a
-   * success disappears after that time. */
+  /** Creates an action for one button, or for several that exclude each other. Only one run is possible at a time.
+   * With `shownMs`, the notice of a success disappears after that time. */
   function createAction(shownMs?: number) {
     const [busy, setBusy] = createSignal(false)
     return {
       busy,
-      /** The work answers what to tell of its success. A failure is told in its own words, or else in the given
-       * ones. */
+      /** Runs `work`, which returns the notice for success. After a failure the notice is the error's message, or
+       * `failure` if that is empty. */
       async run(work: () => Promise<string | undefined>, failure: string): Promise<void> {
         if (busy()) return
         setBusy(true)

@@ -2,10 +2,10 @@ import { USD_TO_CNY_EXCHANGE_RATE } from '@quillmere/domain/prices'
 import { normalizeNumber as normalizeCount } from '../models/usage-fields.ts'
 import { t } from '../text/t.ts'
 
-/** Everything is counted in dollars; yuan are for reading only. */
+/** Amounts are stored in US dollars. Yuan are only used for display. */
 export type Currency = 'USD' | 'CNY'
 
-/** Stands where there is no figure. */
+/** Shown if there is no value. */
 export const NO_FIGURE = '-'
 
 export const formatInteger = (count: unknown): string => normalizeCount(count).toLocaleString('en-US')
@@ -18,7 +18,7 @@ const UNITS = [
   ['K', 1000],
 ] as const
 
-/** A count in three characters or so: 1.2M. */
+/** Formats a count with about three characters, such as 1.2M. */
 export function formatTokens(count: unknown): string {
   const tokens = normalizeCount(count)
   const unit = UNITS.find(([, size]) => tokens >= size)
@@ -44,17 +44,17 @@ function written(amount: number, currency: Currency, decimals: number): string {
 export const formatCents = (usdCents: number, currency: Currency): string =>
   formatCurrency(usdCents / 100, currency)
 
-/** Cents of either currency as they were recorded. */
+/** Formats cents in their own currency, without conversion. */
 export const formatRawCents = (cents: number, currency: Currency): string =>
   written(normalizeCount(cents) / 100, currency, 2)
 
-/** Less than a cent needs more decimals to be seen. */
+/** Uses four decimals for amounts below one cent, which would otherwise be shown as 0. */
 export function formatMicros(usdMicros: number, currency: Currency): string {
   const usd = normalizeCount(usdMicros) / 1_000_000
   return formatCurrency(usd, currency, usd > 0 && usd < 0.01 ? 4 : 2)
 }
 
-/** Two digits from the first that is not 0. */
+/** Number of decimals that shows the first two significant digits. */
 function rateFractionDigits(shown: number): number {
   if (!(shown > 0 && shown < 1)) return 2
   return Math.min(8, 2 + Math.max(0, Math.ceil(-Math.log10(shown)) - 1))

@@ -12,7 +12,7 @@ interface BillingProvider {
   availability: Availability
 }
 
-/** The providers that are paid from the user's balance. */
+/** Returns the providers that are paid from the user's balance. */
 function settingsBillingProviders(registry: AgentRuntimeRegistry): BillingProvider[] {
   const paid = registry.runtimes
     .flatMap(({ providers }) => providers)
@@ -23,7 +23,7 @@ function settingsBillingProviders(registry: AgentRuntimeRegistry): BillingProvid
   return [...new Map(paid.map(({ id, label, availability }) => [id, { id, label, availability }])).values()]
 }
 
-/** What a section on money is shown for. Each has its own. */
+/** Currency and provider selected in one billing section. Each section has its own choices. */
 export function createBillingChoices(registry: () => AgentRuntimeRegistry) {
   const [currency, setCurrency] = createSignal<Currency>('CNY')
   const [chosen, setProvider] = createSignal(DEFAULT_PROVIDER)
@@ -32,7 +32,7 @@ export function createBillingChoices(registry: () => AgentRuntimeRegistry) {
     currency,
     setCurrency,
     providers,
-    /** The first one in the place of one that is no longer offered. */
+    /** Falls back to the first provider if the selected one is no longer offered. */
     provider: () =>
       providers().some(({ id }) => id === chosen()) ? chosen() : (providers()[0]?.id ?? DEFAULT_PROVIDER),
     setProvider,

@@ -40,7 +40,7 @@ interface RecordListProps<Item> {
   records: readonly Item[]
   activeId?: string
   empty: string
-  /** Nothing can be deleted now. */
+  /** True while records cannot be deleted. */
   locked: boolean
   detail: (record: Item) => JSX.Element
   onChoose: (id: string) => void
@@ -156,7 +156,7 @@ function ProviderForm({ customModels }: { customModels: CustomModels }) {
   )
 }
 
-/** Models are added to a saved provider. Until there is one, their buttons only say what will be possible. */
+/** Form for the models of a saved provider. Without one, only the disabled buttons are shown. */
 function ModelForm({ customModels }: { customModels: CustomModels }) {
   const { provider, model, changing, testing, busy } = customModels
   const locked = () => busy() || !provider()

@@ -15,7 +15,7 @@ import type { SettingsDialogProps } from './sections.ts'
 
 type Provider = WithKeyMark<CustomModelProvider>
 const UNREAD: Provider[] = []
-/** In the place of an id: the provider in the form is not saved yet. */
+/** Used instead of an id while the form holds a new, unsaved provider. */
 const NEW = ''
 const SAVED_SHOWN_MS = 10_000
 
@@ -23,19 +23,20 @@ const modelOperations = () => agentOperations('Custom model settings are')
 const providerOperations = () => agentOperations('Custom provider settings are')
 const providerModelOperations = () => agentOperations('Custom provider model settings are')
 
-/** Services that the user pays directly, and their models. Each has one form, for a saved record or a new one. */
+/** State of the custom model settings: services that the user pays directly, and their models. There is one form for
+ * providers and one for models, each for a saved or a new record. */
 export function createCustomModels(props: SettingsDialogProps) {
   const reads = createNotices()
   const loading = reads.createAction()
   const notices = createNotices()
-  /** Saves and deletes. */
+  /** Action for saving and deleting. */
   const changing = notices.createAction(SAVED_SHOWN_MS)
   const testing = notices.createAction()
-  /** The form that the notice speaks of. */
+  /** Form that shows the notice. */
   const [toldIn, setToldIn] = createSignal<'provider' | 'model'>('provider')
 
   const [providers, setProviders] = createSignal(UNREAD)
-  /** Until something is chosen it is the first provider. */
+  /** Id of the selected provider. Until the user selects one, the first provider is shown. */
   const [chosenProvider, setChosenProvider] = createSignal<string>()
   const [chosenModel, setChosenModel] = createSignal<string>()
   const provider = () => {
@@ -52,8 +53,9 @@ export function createCustomModels(props: SettingsDialogProps) {
     modelForm.reset()
     setChosenModel(id)
   }
-  /** The user has typed into the form of the provider or tried it out, so a model is saved together with it. The choice
-   * of a standard model alone changes the form, too, but must not change the provider of other models. */
+  /** True if the user has edited or successfully tested the provider's form, so saving a model also saves the
+   * provider. Selecting a standard model changes that form, too, but must not change the provider for its other
+   * models. */
   let isProviderMeant = false
   const showProvider = (chosen?: string) =>
     batch(() => {
@@ -63,7 +65,7 @@ export function createCustomModels(props: SettingsDialogProps) {
       setChosenProvider(chosen)
     })
 
-  /** The list of a change takes the place of one that was asked for before. */
+  /** Sets the list that a change returned, and ignores the response of a load started before. */
   const providerLists = createStaleGuard()
   const changeProviders = (list: Provider[]) => {
     providerLists.cancel()
@@ -123,7 +125,8 @@ export function createCustomModels(props: SettingsDialogProps) {
       })
       batch(() => {
         changeProviders(list)
-        // After a new model the form is still for a new one: what is typed there next must not replace the first.
+        // After adding a model, the form stays in "new" mode, so that the next input does not overwrite the model just
+        // added.
         if (id && sending.isStillShown()) sending.markStored()
       })
       await refreshFlattenedCustomModels()
@@ -154,7 +157,7 @@ export function createCustomModels(props: SettingsDialogProps) {
       return t('customModelDeleted')
     }, 'Failed to delete custom model.')
 
-  /** Tries out what the forms hold, saved or not. */
+  /** Tests the values in the forms, whether saved or not. */
   const testCustomModelConfig = () =>
     testing.run(async () => {
       setToldIn('model')
@@ -168,7 +171,7 @@ export function createCustomModels(props: SettingsDialogProps) {
         wireApi,
         apiKey,
       })
-      // It would speak of another model than the one that is shown.
+      // Ignore the result if another model is shown by now.
       if (!sending.isStillShown()) return
       if (!result.ok) throw new Error(result.error || t('customModelTestFailed'))
       isProviderMeant = true
@@ -177,14 +180,14 @@ export function createCustomModels(props: SettingsDialogProps) {
 
   return {
     providers,
-    /** An empty list means something only then. */
+    /** True once the providers have been loaded. Before that, an empty list means nothing. */
     isKnown: () => providers() !== UNREAD,
     provider,
     model,
     providerForm,
     modelForm,
     typeProvider(fields: Partial<ProviderFields>): void {
-      // A list that arrives later must not put another provider under what is typed here.
+      // Fix the selected provider, so that a list loaded later does not replace it while the user types.
       setChosenProvider(provider()?.id ?? NEW)
       isProviderMeant = true
       providerForm.type(fields)
@@ -229,7 +232,7 @@ interface ProviderFields {
   label: string
   baseUrl: string
   wireApi: WireApi
-  /** Only ever what the user types: a stored key does not come back. */
+  /** API key typed by the user. A stored key is never sent back to the page. */
   apiKey: string
 }
 

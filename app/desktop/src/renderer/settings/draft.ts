@@ -1,7 +1,7 @@
 import { createStaleGuard } from '@quillmere/domain/concurrency'
 import { createMemo, createSignal } from 'solid-js'
 
-/** The fields of a form. Each shows what is stored until the user types into it, whenever that arrives. */
+/** State of a form. Each field shows the stored value, even if that loads later, until the user edits it. */
 export function createDraft<Fields extends object>(stored: () => Fields) {
   const [typed, setTyped] = createSignal<Partial<Fields>>({})
   const values = createMemo((): Fields => ({ ...stored(), ...typed() }))
@@ -11,21 +11,22 @@ export function createDraft<Fields extends object>(stored: () => Fields) {
   return {
     values,
     type: (fields: Partial<Fields>) => setTyped((before) => ({ ...before, ...fields })),
-    /** Whether something has not been saved. */
+    /** True if the form has unsaved changes. */
     isChanged: () =>
       (Object.keys(typed()) as (keyof Fields)[]).some((name) => typed()[name] !== stored()[name]),
-    /** Forgets what was typed: the form is for something else now. */
+    /** Discards all edits, because the form is used for another record now. */
     reset(): void {
       isThisForm = forms.begin()
       setTyped({})
     },
-    /** What the form holds now, to be sent. Its answer may find another form, or fields that were typed into since. */
+    /** Returns the current values for a request. By the time of its response, the form may show another record, or
+     * the user may have edited more fields. */
     send() {
       const sent = values()
       return {
         values: sent,
         isStillShown: isThisForm,
-        /** From now on these fields follow what is stored. */
+        /** Marks the sent values as saved. Fields edited since then keep their edits. */
         markStored: () =>
           setTyped((now) => {
             const later = Object.entries(now).filter(([name, value]) => value !== sent[name as keyof Fields])

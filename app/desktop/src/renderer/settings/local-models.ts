@@ -19,7 +19,7 @@ const tests: Record<AgentRuntimeId, (paths: LocalRuntimePaths) => Promise<LocalR
     agentOperations('Claude Code local model test is').testLocalClaudeCodeSettings(paths),
 }
 
-/** Where the agent programs are that the user has installed. */
+/** State of the local model settings: paths of the agent CLIs that the user has installed. */
 export function createLocalModels() {
   const reads = createNotices()
   const loading = reads.createAction()
@@ -27,16 +27,17 @@ export function createLocalModels() {
   const saving = notices.createAction()
   const testing = notices.createAction()
   const [tab, setTab] = createSignal<AgentRuntimeId>('codex')
-  /** The tab that the notice speaks of; nothing when it speaks of both. */
+  /** Tab to which the notice belongs; `undefined` if it belongs to both. */
   const [testedTab, setTestedTab] = createSignal<AgentRuntimeId>()
   const [settings, setSettings] = createSignal<LocalCodexSettingsInfo>()
   const form = createDraft(() => savedOrFound(settings()))
-  /** A test takes up to a minute: what it says of the paths may be older than what was read since. */
+  /** Ignores stale responses: a test takes up to a minute, so its paths may be older than those loaded since. */
   const answers = createStaleGuard()
-  /** Without what was found by itself: that may be elsewhere tomorrow. */
+  /** Leaves out paths that were detected automatically, because they can change. */
   const pathsToSet = (values: LocalRuntimePaths) =>
     forEachLocalPath((name) => (values[name] === settings()?.defaults[name] ? '' : values[name]))
-  /** What is used once the fields are saved. Without an app-server of its own, the Codex that is set serves as one. */
+  /** Returns the paths that will be used once the form is saved. If no app server is set, the Codex binary is used
+   * for it. */
   const pathsToTest = () => {
     const set = pathsToSet(form.values())
     set.appServerBinary ||= set.codexBinary
@@ -108,6 +109,6 @@ export function createLocalModels() {
 
 export type LocalModels = ReturnType<typeof createLocalModels>
 
-/** A path that nobody has set shows what was found, so that the user sees it and can change it. */
+/** Shows the detected path if none is saved, so that the user can see and change it. */
 const savedOrFound = (settings?: LocalCodexSettingsInfo): LocalRuntimePaths =>
   forEachLocalPath((name) => settings?.saved[name] || settings?.defaults[name])

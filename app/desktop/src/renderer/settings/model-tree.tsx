@@ -8,7 +8,7 @@ import {
 import { For } from 'solid-js'
 import { ForRecords } from '../ui/for-records.tsx'
 
-/** Everything that the page's model pickers know, to look at. */
+/** Read-only tree of all models in the registry, which the model pickers use. */
 export const ModelTree = (props: { registry: AgentRuntimeRegistry }) => (
   <section class="model-tree" aria-label="Agent Clients and Model Providers">
     <ForRecords each={props.registry.runtimes}>
@@ -52,7 +52,7 @@ export const ModelTree = (props: { registry: AgentRuntimeRegistry }) => (
   </section>
 )
 
-/** Who makes the images when this model is asked for one. */
+/** Label for the provider and model that generate images for this model. */
 function settingsImageRouteLabel(
   registry: AgentRuntimeRegistry,
   runtimeId: AgentRuntimeId,

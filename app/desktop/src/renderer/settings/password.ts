@@ -6,7 +6,7 @@ import type { SettingsDialogProps } from './sections.ts'
 
 const EMPTY = { code: '', password: '', confirmation: '' }
 
-/** A new password, confirmed by a code that the user gets by e-mail. */
+/** State of the password form. A change is confirmed by a code sent by e-mail. */
 export function createPasswordChange(props: SettingsDialogProps) {
   const notices = createNotices()
   const requesting = notices.createAction()

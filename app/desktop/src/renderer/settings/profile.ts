@@ -8,7 +8,7 @@ import type { SettingsDialogProps } from './sections.ts'
 
 const FAILURE = 'Failed to save changes.'
 
-/** The user's name, and the language of the page. */
+/** State of the basic settings: the user's display name and the language. */
 export function createProfile(props: SettingsDialogProps) {
   const notices = createNotices()
   const saving = notices.createAction()
@@ -32,11 +32,11 @@ export function createProfile(props: SettingsDialogProps) {
       const displayName = sending.values.displayName.trim()
       if (!displayName) throw new Error('Display name is required.')
       const { user } = await updateCurrentUser(props.session.session.token, { displayName })
-      // The password may have been changed meanwhile: the name goes to the session of now.
+      // Use the current session, because the password may have been changed during the request.
       const session = { ...props.session, user }
       props.onSessionUpdated(session)
       sending.markStored()
-      // The cloud has the name, and is asked for it at the next start.
+      // Only log a failure: the cloud has saved the name, and the next start loads it from there.
       await saveAuthSession(session, session.session.token).catch((error) =>
         logRendererEvent('warn', 'auth', 'session_not_stored', { message: messageOf(error) }),
       )

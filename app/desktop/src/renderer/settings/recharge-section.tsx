@@ -16,7 +16,7 @@ import './money.css'
 interface RechargeSectionProps {
   recharge: Recharge
   usage: Usage
-  /** Of the balances in the history. */
+  /** Currency for the balances in the history. */
   currency: Currency
 }
 

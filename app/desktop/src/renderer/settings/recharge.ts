@@ -7,14 +7,15 @@ import { type Currency, formatCents } from './amounts.ts'
 import type { SettingsDialogProps } from './sections.ts'
 import type { Usage } from './usage.ts'
 
-/** The payment happens on a page of its own in the system's browser; here it begins, and its result is read. */
+/** State of the recharge section. The payment itself happens in the system's browser: this section opens the payment
+ * page and then refreshes the balance. */
 export function createRecharge(props: SettingsDialogProps, usage: Usage, currency: () => Currency) {
   const notices = createNotices()
   const starting = notices.createAction()
   const refreshing = notices.createAction()
   const [method, setMethod] = createSignal<RechargeMethod>('card')
   const [chosenAmount, setAmount] = createSignal(5)
-  /** Page of the last checkout that was started. */
+  /** URL of the last payment page that was opened. */
   const [checkoutUrl, setCheckoutUrl] = createSignal<string>()
 
   const billing = () => usage.summary().billing

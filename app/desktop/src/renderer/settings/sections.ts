@@ -7,7 +7,7 @@ import type { TextKey } from '../text/texts.ts'
 export type SettingsSection =
   'basic' | 'security' | 'billing' | 'recharge' | 'pricing' | 'local-models' | 'models'
 
-/** In the order of the navigation. */
+/** Sections in the order of the navigation. */
 export const settingsSections: { id: SettingsSection; title: TextKey; subtitle: TextKey }[] = [
   { id: 'basic', title: 'basicSettings', subtitle: 'profileLanguageCache' },
   { id: 'security', title: 'securitySettings', subtitle: 'passwordVerification' },
@@ -20,14 +20,14 @@ export const settingsSections: { id: SettingsSection; title: TextKey; subtitle: 
 
 export interface SettingsDialogProps {
   open: boolean
-  /** Where it opens, and where it goes when it is asked for again while it is open. */
+  /** Section to show when the dialog opens, or when it is requested again while open. */
   initialSection?: SettingsSection
   session: AuthSession
-  /** What the whole page chooses its models from. */
+  /** Registry used by all model pickers of the page. */
   modelRegistry: AgentRuntimeRegistry
-  /** Gets everything that was read of balance, use and prices. */
+  /** Called when balance, usage and prices have been loaded. */
   onBillingSummaryUpdated: (summary: UsageSummary) => void
-  /** Gets the session with another name, or the new one after a change of the password. Storing it is done here. */
+  /** Called with the changed session after a new name or password. The settings store the session themselves. */
   onSessionUpdated: (session: AuthSession) => void
   onCustomModelsChanged: (models: WithKeyMark<CustomModelConfig>[]) => void
   onClose: () => void

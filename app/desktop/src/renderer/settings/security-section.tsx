@@ -19,7 +19,8 @@ export function SecuritySection(props: { password: PasswordChange; email: string
             autocomplete="one-time-code"
             value={form.code}
             onInput={(text) => {
-              // Also when nothing is left to change: the field must not keep what was refused.
+              // Set the raw text first, then the cleaned one. Otherwise the value might not change, and the input would
+              // keep the invalid characters.
               setForm('code', text)
               setForm('code', text.replace(/\D/g, '').slice(0, 6))
             }}

@@ -20,10 +20,10 @@ import { SecuritySection } from './security-section.tsx'
 import { createUsage } from './usage.ts'
 import './settings-dialog.css'
 
-/** Lives as long as somebody is signed in: what was typed is still there when it opens again. */
+/** Settings dialog. Created once per sign-in, so that typed text is still there when the dialog opens again. */
 export function SettingsDialog(props: SettingsDialogProps) {
   const [section, setSection] = createSignal<SettingsSection>('basic')
-  // Before the dialog is drawn: the focus goes to the entry of the section.
+  // Set the section before the dialog renders, because its navigation entry gets the focus.
   createComputed(
     on(
       () => props.open && props.initialSection,
@@ -32,7 +32,7 @@ export function SettingsDialog(props: SettingsDialogProps) {
   )
   const content = createSections(props)
 
-  /** The sections that were shown since the dialog opened. */
+  /** Sections that were shown since the dialog opened. */
   const shown = new Set<SettingsSection>()
   createEffect(() => {
     if (!props.open) return shown.clear()
@@ -64,7 +64,7 @@ export function SettingsDialog(props: SettingsDialogProps) {
   )
 }
 
-/** What the sections know, kept while they do not show. */
+/** State of all sections, kept while they are not shown. */
 function createSections(props: SettingsDialogProps) {
   const profile = createProfile(props)
   const password = createPasswordChange(props)

@@ -13,7 +13,7 @@ import { createUsage } from './usage.ts'
 
 const kit = useCloud()
 
-/** What the dialog is given, with everything that it hands back. */
+/** Opens a section with test props. Records all values passed to the callbacks. */
 function open<Section extends object>(ann: AuthSession, make: (props: SettingsDialogProps) => Section) {
   const told: unknown[] = []
   const [session, setSession] = createSignal(ann)
@@ -37,7 +37,7 @@ function open<Section extends object>(ann: AuthSession, make: (props: SettingsDi
   )
 }
 
-/** An answer that the test gives when it wants to. */
+/** Returns a function whose promise the test resolves later. */
 function later<Value>() {
   let give!: (value: Value) => void
   const answer = new Promise<Value>((resolve) => {
@@ -225,7 +225,7 @@ test('a test of one agent program does not speak on the page of the other, nor h
   local.form.type({ codexBinary: '/my/codex' })
   const testing = local.testLocalCodexConfig()
   local.setTab('claude-code')
-  // The dialog was closed and opened again.
+  // Simulates closing and reopening the dialog.
   await local.load()
   result.give({ ok: true, version: '1.2', settings: info('/my/codex') })
   await testing

@@ -5,7 +5,7 @@ import { previewUsageSummary, type UsageSummary } from '../models/usage.ts'
 import { getSubscriptionUsage } from '../models/usage-api.ts'
 import type { SettingsDialogProps } from './sections.ts'
 
-/** What the cloud tells of balance, use and prices, read anew whenever the dialog opens. */
+/** The user's balance, usage and prices, reloaded each time the dialog opens. */
 export function createUsage(props: SettingsDialogProps) {
   const [read, setRead] = createSignal<UsageSummary>()
   const [loading, setLoading] = createSignal(false)
@@ -13,7 +13,8 @@ export function createUsage(props: SettingsDialogProps) {
   const summary = createMemo(() => read() ?? previewUsageSummary())
   const questions = createStaleGuard()
 
-  /** A failure leaves what is known: money that was paid must not seem to be gone. */
+  /** Loads the summary. After a failure the previous one is kept, so that a balance that was paid does not seem to
+   * be lost. */
   async function refreshUsage(): Promise<void> {
     const isNewest = questions.begin()
     setLoading(true)
@@ -40,7 +41,7 @@ export function createUsage(props: SettingsDialogProps) {
   )
 
   return {
-    /** Complete at all times. Until the cloud has answered, its amounts and counts mean nothing. */
+    /** Always a complete summary. Until the cloud has responded, its amounts and counts are placeholders. */
     summary,
     isKnown: () => read() !== undefined,
     loading,
