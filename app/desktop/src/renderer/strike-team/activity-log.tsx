@@ -13,7 +13,7 @@ interface ActivityLogProps {
   onClose: () => void
 }
 
-/** The newest entries of what the team was told and has answered. */
+/** Dialog with the newest entries of the activity log: directives to the team and its feedback. */
 export const ActivityLog = (props: ActivityLogProps) => (
   <Dialog open={props.open} onClose={props.onClose} labelledBy="activity-log-title" class="activity-log">
     <LogContent {...props} />
@@ -84,7 +84,7 @@ function LogContent(props: ActivityLogProps) {
   )
 }
 
-/** Who speaks to whom. */
+/** Sender and receiver of an entry. */
 export const Route = (props: { entry: StrikeTeamActivityEntry }) => (
   <span class="activity-route">
     <Actor name={props.entry.source} />

@@ -1,13 +1,13 @@
 import { fieldsOf, trimmedText } from '../models/usage-fields.ts'
 
-/** What the main model and the team have told each other. */
+/** Entry of the activity log: a message between the main model and the team. */
 export interface StrikeTeamActivityEntry {
   id: string
   kind: 'directive' | 'feedback'
   source: string
   target: string
   body: string
-  /** As it is shown; it may be a time of day alone. */
+  /** Display text, which may be only a time of day. */
   createdAt: string
   createdAtIso?: string
 }
@@ -28,13 +28,13 @@ function readEntry(value: unknown): StrikeTeamActivityEntry | undefined {
   return { id, kind, source, target, body, createdAt, ...(createdAtIso && { createdAtIso }) }
 }
 
-/** One log, the oldest first. The last of several entries with one id counts, in the place of the first. */
+/** Merges logs, oldest entry first. If an id occurs several times, the last entry is used. */
 export function mergeStrikeTeamActivity(...groups: StrikeTeamActivityEntry[][]): StrikeTeamActivityEntry[] {
   const entries = new Map(groups.flat().map((entry) => [entry.id, entry]))
   return [...entries.values()].sort((left, right) => activityTimestamp(left) - activityTimestamp(right))
 }
 
-/** Entries that know only the time of day come before all others. */
+/** Returns a time for sorting. Entries that only have a time of day come before all others. */
 function activityTimestamp({ createdAt, createdAtIso }: StrikeTeamActivityEntry): number {
   const time = Date.parse(createdAtIso || createdAt)
   if (!Number.isNaN(time)) return time

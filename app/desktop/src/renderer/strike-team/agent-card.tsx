@@ -9,7 +9,7 @@ import { t } from '../text/t.ts'
 import { AGENT_PHASES, type StrikeTeamAgentCard } from './agents.ts'
 import './agent-card.css'
 
-/** The cards come one after another when the page opens. */
+/** Delays of the entry animation: the cards appear one after another when the page opens. */
 const ENTER_MS = 620
 const ENTER_STEP_MS = 72
 

@@ -15,7 +15,7 @@ interface AgentProgress {
   updatedAt: string
   action: string
   latest: string
-  /** Whom or what the agent waits for. */
+  /** Agent or person that this agent waits for. */
   dependency?: string
   evidence?: string
 }
@@ -28,7 +28,8 @@ export interface StrikeTeamAgentCard extends AgentProgress {
 
 type DemoRow = [AgentStatus, AgentProgress['phase'], number, number, string, string]
 
-/** Shown for the built-in roles: status, phase, step, steps, elapsed, updated. No agent works yet. */
+/** Demo data for the built-in roles, as no real agents run yet: status, phase, step, total steps, elapsed time, time
+ * of the last update. */
 const demoAgents: Record<string, DemoRow> = {
   'A-01': ['WORKING', 'EXECUTE', 3, 5, '07:42', '12:42'],
   'A-02': ['WORKING', 'EXECUTE', 2, 4, '05:18', '12:44'],

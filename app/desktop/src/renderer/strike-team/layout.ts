@@ -1,4 +1,4 @@
-/** A grid with the command card in one block; the other eight cells are for the agents. */
+/** Grid with the command card in one block and eight other cells for the agents. */
 interface StrikeTeamLayout {
   id: string
   columns: number
@@ -26,7 +26,7 @@ const layout = (
 
 export const DEFAULT_STRIKE_TEAM_LAYOUT = layout(4, 3, [3, 2], [2, 2])
 
-/** Of layouts that fit equally well the first is taken. */
+/** Available layouts. If several fit equally well, the first one is used. */
 const STRIKE_TEAM_LAYOUTS = [
   layout(2, 7, [1, 5], [2, 3]),
   layout(3, 4, [2, 3], [2, 2]),
@@ -37,10 +37,11 @@ const STRIKE_TEAM_LAYOUTS = [
 export const GRID_GAP = 12
 export const MIN_AGENT_HEIGHT = 230
 const MIN_AGENT_WIDTH = 240
-/** Width by height of an agent's card. */
+/** Aspect ratio (width / height) of an agent's card. */
 const STRIKE_TEAM_AGENT_ASPECT_RANGE = { min: 0.78, target: 1.3, max: 1.9 }
 
-/** How badly a layout suits a board of this size: cards of the wrong shape, too narrow ones, and scrolling. */
+/** Returns a penalty for a layout on a board of this size. Cards with a bad aspect ratio, narrow cards and scrolling
+ * increase it. */
 function layoutScore({ columns, rows }: StrikeTeamLayout, width: number, height: number): number {
   const cellWidth = Math.max(1, width - GRID_GAP * (columns - 1)) / columns
   const cellHeight = Math.max(MIN_AGENT_HEIGHT, Math.max(1, height - GRID_GAP * (rows - 1)) / rows)

@@ -7,11 +7,11 @@ import {
 import { DEFAULT_AGENT_SELECTION_V2 } from '../models/lookup.ts'
 import { fieldsOf } from '../models/usage-fields.ts'
 
-/** The kinds of work that the built-in roles do. */
+/** Types of work, each with its own model. The built-in roles use these models. */
 export type StrikeTeamModelRoute = 'script' | 'requirements' | 'testing' | 'solution' | 'architecture'
 export type StrikeTeamModelPool = Record<StrikeTeamModelRoute, AgentSelection>
 
-/** Without an entry, or where that model is not available, the work goes to the coordinator. */
+/** Default models. Work without a default model, or whose model is not available, uses the coordinator's model. */
 const DEFAULT_ROUTE_MODEL_IDS: Record<StrikeTeamModelRoute, string | undefined> = {
   script: 'gpt-5.6-terra-zevavaduvu',
   requirements: 'glm-5.2-openrouter',
@@ -27,7 +27,7 @@ interface StrikeTeamModelOption {
   selection: AgentSelection
 }
 
-/** Names the model of a selection, whatever its parameters. */
+/** Returns a key for the model of a selection. Parameters are ignored. */
 export const strikeTeamModelOptionKey = ({ runtimeId, providerId, modelId }: AgentSelection): string =>
   [runtimeId, providerId, modelId].join('\u0001')
 
@@ -56,7 +56,7 @@ export const buildStrikeTeamModelOptions = (registry: AgentRuntimeRegistry): Str
     ),
   )
 
-/** The selection that a stored value holds, if it can be used now. */
+/** Parses a stored selection. Returns `undefined` if its model is not available. */
 export function resolvePoolSelection(
   value: unknown,
   registry: AgentRuntimeRegistry,
@@ -66,7 +66,7 @@ export function resolvePoolSelection(
   return result?.ok ? result.value.selection : undefined
 }
 
-/** Routes without a stored choice get their defaults. Fails when there is no agent model at all. */
+/** Returns the stored models, with defaults for missing ones. Throws if no agent model is available. */
 export function normalizeStrikeTeamModelPool(
   value: unknown,
   coordinatorSelection: AgentSelection,

@@ -28,7 +28,7 @@ export function RoleDialog(props: RoleDialogProps) {
   const [form, setForm] = createStore({ presetId: 'product' as RolePresetId, ...presetFields('product') })
   const [selection, setSelection] = createSignal(props.page.selection)
 
-  /** What the user has typed stays. */
+  /** Fills in the name and instructions of the preset, but keeps text that the user has changed. */
   const updateRolePreset = (presetId: RolePresetId) => {
     const before = presetFields(form.presetId)
     const next = presetFields(presetId)

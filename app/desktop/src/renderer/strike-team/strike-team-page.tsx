@@ -13,10 +13,10 @@ import './strike-team-page.css'
 
 const BOOT_MS = 1320
 
-/** A preview of a team of agents that works on one task. Nothing of it reaches an agent or the cloud. */
+/** Preview of a team of agents that works on one task. Nothing is sent to an agent or to the cloud. */
 export const StrikeTeamPage = (props: StrikeTeamPageProps) => (
   <section class="strike-team" aria-label={t('strikeTeamMode')}>
-    {/* Without any model there is no team. */}
+    {/* Catches the error thrown if no agent model is available. */}
     <ErrorBoundary
       fallback={(error) => (
         <div class="strike-team-failure">

@@ -26,19 +26,19 @@ import {
 } from './roles.ts'
 
 export interface StrikeTeamPageProps {
-  /** The task that the team belongs to. Another one needs another page. */
+  /** Task of the team. To show another task, create a new page. */
   parentTaskId: string
   sessionTitle: string
   contextLabel: string
-  /** The model that coordinates the team, and the first one of a new role. */
+  /** Model of the coordinator, and the initial choice for a new role. */
   selection: AgentSelection
   models: KnownModels
   onOpenCustomModelSettings: () => void
   onClose: () => void
 }
 
-/** The team of one task: its roles, and what it was told. Both stay on this machine, for everybody who opens the
- * task here. */
+/** State of one task's team: its roles and its activity log. Both are stored only on this machine and shared by all
+ * users who open the task here. */
 export function createStrikeTeam(props: StrikeTeamPageProps) {
   const task = cacheSafe(props.parentTaskId)
   const storedRoles = openDocument({
@@ -92,13 +92,13 @@ export function createStrikeTeam(props: StrikeTeamPageProps) {
     activeAgentCount: () => agents().filter(isActive).length,
     completedAgentCount: () => agents().filter(({ status }) => status === 'COMPLETED').length,
     currentObjective: () => objective() || latestDirective()?.body || t('strikeTeamDemoObjective'),
-    /** Whether one was given since the page opened. */
+    /** True if an objective was submitted since the page opened. */
     hasNewObjective: () => objective() !== '',
 
     addRole(role: Pick<StrikeTeamRole, 'name' | 'presetId' | 'instructions' | 'selection'>): void {
       const createdAt = new Date().toISOString()
       storedRoles.change((stored) => {
-        // The built-in roles are stored together with the first one that joins them.
+        // Store the built-in roles, too, when the first role is added.
         const team = stored.length ? stored : builtInRoles()
         return [...team, { ...role, id: nextStrikeTeamRoleId(team), createdAt }]
       })
