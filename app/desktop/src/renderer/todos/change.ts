@@ -1,7 +1,7 @@
 import type { TaskTodo, TodoStatus } from '@quillmere/domain/cloud-records'
 import type { TaskTodoController } from './controller.ts'
 
-/** Moves a todo along or gives it to somebody. The list shows why that failed. */
+/** Changes the status or the owner of a todo. Never rejects: the list shows the error. */
 export async function changeTodo(
   todos: TaskTodoController,
   todo: TaskTodo,

@@ -21,7 +21,7 @@ async function open(person: AuthSession) {
     repositoryUrl: 'u',
     projectRules: '',
     preferredLanguage: 'en-US',
-    // Who has no account yet can own nothing.
+    // An invited person without an account cannot own todos.
     memberEmails: [guest.user.email, 'invited@example.com'],
   })
   const workflow = await createWorkflow(token, project.id, { name: 'W', description: '', workflowRules: '' })

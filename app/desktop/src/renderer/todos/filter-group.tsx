@@ -9,7 +9,7 @@ interface FilterGroupProps<Value extends string> {
   onChoose: (value: Value) => void
 }
 
-/** A few values of one field, under its name. */
+/** Labelled group of filter buttons for one field. */
 export const FilterGroup = <Value extends string>(props: FilterGroupProps<Value>) => (
   <div class="todo-filter">
     <span class="label">{props.label}</span>
@@ -26,13 +26,13 @@ export const FilterGroup = <Value extends string>(props: FilterGroupProps<Value>
   </div>
 )
 
-/** Several values of one field; none means all. */
+/** Filter for several values of one field. If none is selected, all values match. */
 export function createValueFilter<Value extends string>(initial: readonly Value[] = []) {
   const [chosen, setChosen] = createSignal(initial)
   return {
     chosen,
     clear: () => void setChosen([]),
-    /** For its group of buttons. */
+    /** Props for the `FilterGroup` of this filter. */
     group: {
       isActive: (value: Value | 'all') => (value === 'all' ? !chosen().length : chosen().includes(value)),
       onChoose: (value: Value | 'all') => void setChosen((selected) => toggleFilter(selected, value)),

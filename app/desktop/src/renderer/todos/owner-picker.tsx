@@ -20,7 +20,7 @@ interface TodoOwnerPickerProps {
   disabled: boolean
 }
 
-/** Who has the todo, and the members whom it can be given to. */
+/** Shows the owner of a todo, with a menu to assign it to another member. */
 export function TodoOwnerPicker(props: TodoOwnerPickerProps) {
   let button!: HTMLButtonElement
   const [open, setOpen] = createSignal(false)
@@ -124,7 +124,7 @@ function OwnerMenu(props: TodoOwnerPickerProps & { button: HTMLElement; onClose:
           role="listbox"
           tabindex="-1"
           aria-label={`Owner for ${props.todo.title}`}
-          // The field keeps the focus.
+          // Keep the focus in the search field.
           onMouseDown={(event) => event.preventDefault()}
         >
           <For each={filteredMembers()} fallback={<p class="message">{emptyMessage()}</p>}>

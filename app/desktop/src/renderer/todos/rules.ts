@@ -7,7 +7,7 @@ import type {
 } from '@quillmere/domain/cloud-records'
 import { compareCreatedDesc } from '../lib/newest-first.ts'
 
-/** The user's own todos in the project, those of the open task, all of the project. */
+/** The user's own todos in the project, those of the active task, or all of the project. */
 export type TodoScope = 'mine' | 'task' | 'project'
 
 export interface TaskContext {
@@ -20,7 +20,7 @@ export const TASK_TODO_PAGE_SIZE = 20
 
 // Contexts
 
-/** Nothing until all three are known. */
+/** Returns `undefined` unless all three ids are known. */
 export const currentTaskContext = (
   projectId: string,
   workflowId: string,
@@ -38,7 +38,7 @@ export const selectTodoScopeValue = <T>(scope: TodoScope, mine: T, task: T, proj
 
 // Order
 
-/** What is being worked on first; blocked todos stand after the resolved ones. */
+/** Sorts by status, priority and creation time. Todos in progress come first, blocked ones after the resolved ones. */
 export const sortTaskTodos = (todos: readonly TaskTodo[]): TaskTodo[] =>
   todos.toSorted(
     (left, right) =>
@@ -52,7 +52,7 @@ function taskTodoStatusPriority(status: TodoStatus): number {
   return index < 0 ? 3 : index
 }
 
-/** 3 for the most urgent, 0 without a priority. */
+/** Returns 3 for the highest priority, 0 without a priority. */
 const taskTodoPriorityScore = (priority: TodoPriority | undefined): number =>
   ['p2', 'p1', 'p0'].indexOf(priority ?? '') + 1
 
@@ -60,7 +60,7 @@ export const isOpenTaskTodo = (status: TodoStatus): boolean => status === 'todo'
 
 // Filters of the views
 
-/** Choosing a value again takes it away; "all" leaves none chosen. */
+/** Adds a value to the selection or removes it. "all" clears the selection. */
 export function toggleFilter<Value extends string>(
   selected: readonly Value[],
   value: Value | 'all',
@@ -69,7 +69,7 @@ export function toggleFilter<Value extends string>(
   return selected.includes(value) ? selected.filter((other) => other !== value) : [...selected, value]
 }
 
-/** Nothing chosen means everything. */
+/** An empty list or text matches all todos. */
 export interface TaskTodoTableFilters {
   priorities: readonly TodoPriority[]
   kinds: readonly TodoKind[]

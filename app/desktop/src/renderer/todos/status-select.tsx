@@ -12,7 +12,7 @@ interface StatusSelectProps {
   disabled: boolean
 }
 
-/** The status of a todo, to be changed in place. It shows what is stored, also after a change that failed. */
+/** Menu to change the status of a todo. After a failed change it shows the stored status again. */
 export const StatusSelect = (props: StatusSelectProps) => (
   <select
     class="input todo-status-select"

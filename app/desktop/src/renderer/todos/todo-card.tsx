@@ -21,7 +21,7 @@ interface TodoCardProps {
   readOnly: boolean
   checkDisabled: boolean
   isAgentStopped: boolean
-  /** Gets nothing when the details are to close. */
+  /** Called with an empty id to close the details. */
   onSelect: (todoId: string) => void
   onCheckImplementation: (todo: TaskTodo) => void
 }

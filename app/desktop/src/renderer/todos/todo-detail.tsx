@@ -23,17 +23,17 @@ import { TodoTag } from './todo-tag.tsx'
 import './todo-detail.css'
 
 interface TaskTodoDetailPanelProps {
-  /** The selected one, as long as it is in the list. */
+  /** The selected todo. The panel closes when the todo is removed from the list. */
   todo: TaskTodo
   todos: TaskTodoController
-  /** It can neither be moved along nor deleted. */
+  /** True if the todo can be neither changed nor deleted. */
   readOnly: boolean
-  /** It lies over the list, which otherwise says why a change failed. */
+  /** True if the panel covers the list, which otherwise shows the errors of changes. */
   coversList: boolean
   onClose: () => void
 }
 
-/** All that is known of one todo. It goes away with the todo. */
+/** Panel with all details of one todo. */
 export function TaskTodoDetailPanel(props: TaskTodoDetailPanelProps) {
   let panel!: HTMLElement
   const titleId = createUniqueId()
@@ -54,7 +54,7 @@ export function TaskTodoDetailPanel(props: TaskTodoDetailPanelProps) {
       isDestructive: true,
     }
     if (fixed() || !(await ask(question)) || fixed()) return
-    // The list keeps why it failed.
+    // The list shows the error.
     await props.todos.destroy(id).catch(() => {})
   }
   const record = () => [

@@ -15,7 +15,7 @@ import {
 import { StatusSelect } from './status-select.tsx'
 import { TodoTag } from './todo-tag.tsx'
 
-/** In the order of the cells below. */
+/** Columns in the order of the cells in `TodoRow`. */
 export const columns = [
   { name: '#', width: 44 },
   { name: 'Status', width: 112 },
@@ -42,7 +42,7 @@ interface TodoRowProps {
 }
 
 export const TodoRow = (props: TodoRowProps) => (
-  // The headings are the first row.
+  // Add 1 for the row with the column headings.
   <tr
     classList={{ selected: props.selected }}
     data-status={props.todo.status}

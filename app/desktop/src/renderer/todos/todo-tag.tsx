@@ -2,7 +2,7 @@ import type { TodoKind, TodoPriority, TodoStatus } from '@quillmere/domain/cloud
 import type { JSX } from 'solid-js'
 import './todo-tag.css'
 
-/** A word, or a dot, in the colour of the value that it stands for. */
+/** Tag or dot in the colour of a status, priority or kind. */
 export const TodoTag = (props: {
   value: TodoStatus | TodoPriority | TodoKind
   dot?: boolean
