@@ -1,4 +1,4 @@
-/** How the page's copy of a chat follows the one of the main process. */
+/** Applies events of the main process to the page's copy of a chat. */
 import type {
   LegacyWikiChatSession,
   WikiChatDelta,
@@ -6,7 +6,8 @@ import type {
   WikiChatSessionEvent,
 } from '@quillmere/domain/wiki-chat'
 
-/** Events and answers can overtake each other: the newest wins. */
+/** Applies an event to the shown chat. Events and responses can arrive in the wrong order, so older ones are
+ * ignored. */
 export const applyWikiChatSessionEvent = (
   shown: WikiChatSession,
   event: WikiChatSessionEvent,
@@ -37,7 +38,7 @@ function withDelta(shown: WikiChatSession, event: WikiChatDelta): WikiChatSessio
   }
 }
 
-/** Where earlier versions kept the chat of a user and project. */
+/** Storage key that earlier versions used for the chat of a user and project. */
 export const legacyChatKey = (userId: string, projectId: string): string =>
   `quillmere:wiki-chat:${userId}:${projectId}`
 

@@ -14,27 +14,28 @@ interface WikiComboboxProps {
   kind: 'project' | 'branch'
   label: string
   placeholder: string
-  /** Shown in the list when no option fits. */
+  /** Shown if no option matches. */
   emptyLabel?: string
   disabled?: boolean
   options: WikiOption[]
-  /** The label of the chosen option. */
+  /** Label of the selected option. */
   value: string
   onSelect: (value: string) => void
-  /** Gets a text that the user has entered; answers false for one that means nothing, which stays in the field. */
+  /** Called with the text that the user has entered. Returns false if it is invalid; the text then stays in the
+   * field. */
   onCommit: (text: string) => boolean
 }
 
-/** A field in which the user types a name or chooses one from a list. */
+/** Input with a list of options: the user types a name or selects one. */
 export function WikiCombobox(props: WikiComboboxProps) {
   let input!: HTMLInputElement
   const inputId = createUniqueId()
   const listId = () => `wiki-${props.kind}-combobox-list`
   const [open, setOpen] = createSignal(false)
-  /** What the user is typing; nothing while the field shows the choice. */
+  /** Text being typed; `undefined` while the field shows the selected option. */
   const [draft, setDraft] = createSignal<string>()
   const [markedValue, setMarkedValue] = createSignal<string>()
-  // The options may be read anew at any time. Only another choice takes away what the user is typing.
+  // Memo, so that reloaded options do not discard the typed text. Only a different selection does.
   const value = createMemo(() => props.value)
   const text = () => draft() ?? value()
 
@@ -52,7 +53,7 @@ export function WikiCombobox(props: WikiComboboxProps) {
     setMarkedValue()
     setOpen(true)
   }
-  /** To look for something chooses nothing. */
+  /** Closes the list and shows the selected option again. */
   function showChoice(): void {
     setDraft()
     setOpen(false)
@@ -66,7 +67,7 @@ export function WikiCombobox(props: WikiComboboxProps) {
     setOpen(false)
     if (typed === undefined || !typed || props.onCommit(typed)) setDraft()
   }
-  /** Goes on from the marked option, around the ends of the list. */
+  /** Marks the next or previous option. Wraps around at both ends of the list. */
   function mark(step: 1 | -1): void {
     const count = shown().length
     const from = marked() < 0 && step < 0 ? 0 : marked()
@@ -116,7 +117,8 @@ export function WikiCombobox(props: WikiComboboxProps) {
           onPointerDown={() => search(draft())}
           onInput={(event) => search(event.currentTarget.value)}
           onKeyDown={handleKey}
-          // Another window may have taken the focus while the user looks something up there.
+          // Ignore the event if only the window has lost the focus, because the user may be looking something up in
+          // another one.
           onBlur={() => document.activeElement !== input && showChoice()}
         />
         <button

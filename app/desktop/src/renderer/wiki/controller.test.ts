@@ -21,7 +21,7 @@ const entry = (path: string) => ({
   depth: path.split('/').length - 1,
 })
 
-/** The wiki of two projects with the same documents; `hold` makes the next listing wait. */
+/** Opens the wiki with two projects that have the same documents. `hold` delays the next listing. */
 function openWiki(stored?: Partial<WikiNavigationState>) {
   const { bridge } = installMemoryBridge()
   const saved: WikiNavigationState[] = []
@@ -83,13 +83,13 @@ function openWiki(stored?: Partial<WikiNavigationState>) {
       release()
     }
   }
-  /** What the user sees of the document. */
+  /** Returns the project, path and content of the shown document. */
   const shown = () => [wiki.project()?.id, wiki.path(), wiki.reader.document()?.content]
   const renewSession = () => setSession({ ...session(), user: { ...session().user } })
   const moveBranches = (to: string) => {
     commit = to
   }
-  /** It is there once somebody fetches. */
+  /** Adds a commit that is only visible after a fetch. */
   const push = (to: string) => {
     pushed = to
   }
@@ -125,7 +125,7 @@ test('the last place comes back, and a document stays on every branch that has i
   wiki.openBranch('origin/dev')
   await vi.waitUntil(() => wiki.reader.document())
   expect(shown()).toEqual(['p', 'design/a.html', 'p origin/dev design/a.html'])
-  // A branch without it does not take it from the next one.
+  // The document is selected again after visiting a branch that does not have it.
   answers['origin/old'] = { entries: [] }
   wiki.openBranch('origin/old')
   await vi.waitUntil(() => wiki.deadEnd())
@@ -195,7 +195,7 @@ test('a late listing changes nothing on screen for another project', async () =>
   wiki.openProjectNamed('P')
   await vi.waitUntil(() => wiki.tree().loaded)
   expect(shown()).toEqual(['p', 'rules.md', undefined])
-  // Nor for that project: the branch belongs to the one that was shown.
+  // The branch was opened for the other project, so this one still shows its main branch.
   expect(wiki.tree().selectedBranch).toBe('origin/main')
 })
 
@@ -234,7 +234,7 @@ test('a branch that has moved on is listed anew, and a refresh leaves a document
   expect(wiki.tree().revision).toBe('q origin/main +2')
   expect([...shown(), reads()]).toEqual(['q', 'b.md', 'q origin/main +1 b.md', 2])
 
-  // A press on its row brings back what was ended.
+  // Clicking the row of a stopped document loads it again.
   wiki.reader.fail('')
   file('b.md')
   await vi.waitUntil(() => wiki.reader.document())

@@ -1,6 +1,6 @@
 import type { Project } from '@quillmere/domain/cloud-records'
 
-/** Archived projects have documents too; deleted ones are gone. */
+/** Removes deleted projects and duplicates. Archived projects are kept, because they have documents, too. */
 export function normalizeWikiProjects(projects: readonly Project[]): Project[] {
   const byId = new Map<string, Project>()
   for (const project of projects)
@@ -9,13 +9,13 @@ export function normalizeWikiProjects(projects: readonly Project[]): Project[] {
   return [...byId.values()]
 }
 
-/** Brings known projects up to date and adds new ones. The given list may be only a part of all. */
+/** Updates known projects and adds new ones. `given` may be only a part of all projects. */
 export function mergeWikiProjects(known: readonly Project[], given: readonly Project[]): Project[] {
   const updates = new Map(given.map((project) => [project.id, project]))
   return normalizeWikiProjects([...known.map((project) => updates.get(project.id) ?? project), ...given])
 }
 
-/** The project that a typed text means: its id, its name, or its name in another letter case. */
+/** Finds a project by its id or name. If no name matches exactly, upper and lower case are ignored. */
 export function findWikiProject(projects: readonly Project[], text: string): Project | undefined {
   const lower = text.toLowerCase()
   return (

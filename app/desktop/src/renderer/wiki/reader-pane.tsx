@@ -12,7 +12,7 @@ import type { WikiDocumentSource } from './document/source.ts'
 import { WikiDocument } from './document/wiki-document.tsx'
 import { wikiRulesMarkdown } from './rules/rules.ts'
 
-/** One document, under its name. */
+/** Pane with the shown document and its name. */
 export function WikiReaderPane(props: { wiki: WikiController; preferredLanguage: PreferredLanguage }) {
   const { wiki } = props
   const { document: shownDocument, loading } = wiki.reader
@@ -21,20 +21,20 @@ export function WikiReaderPane(props: { wiki: WikiController; preferredLanguage:
   const rules = createMemo(
     (): WikiDocumentSource => ({ filePath: wikiRulesPath, content: wikiRulesMarkdown(language()) }),
   )
-  /** What is on screen; nothing while it is read or cannot be shown. */
+  /** The shown document; `undefined` while it is loading or if it cannot be shown. */
   const source = () => (wiki.path() === wikiRulesPath ? rules() : shownDocument())
   const problem = () => wiki.reader.error() || (!loading() && wiki.tree().error)
 
   let pane!: HTMLElement
   let page: HTMLElement | undefined
   let hadFocus = false
-  // Computed before the old document leaves the page.
+  // Not an effect, because it has to run before the old document is removed from the page.
   createComputed(
     on(source, () => {
       hadFocus ||= pane?.contains(document.activeElement) ?? false
     }),
   )
-  /** Passes the focus on to a new document, unless the user has gone elsewhere meanwhile. */
+  /** Moves the focus to the new document, unless the user has focused something else meanwhile. */
   function passFocus(shown: HTMLElement): void {
     page = shown
     const { activeElement } = document

@@ -10,7 +10,7 @@ import { readCachedWikiDocumentAsset } from './document/asset-cache.ts'
 import type { WikiDocumentSource } from './document/source.ts'
 import type { ProjectWikiState } from './tree.ts'
 
-/** The document on screen, as the repository has it. */
+/** Loads the shown document from the repository. */
 export function createWikiReader() {
   const [document, setDocument] = createSignal<WikiDocumentSource>()
   const [loading, setLoading] = createSignal(false)
@@ -40,7 +40,7 @@ export function createWikiReader() {
       projectId,
       readAsset(path) {
         used.add(path)
-        // Of the same commit.
+        // Uses the same commit as the document.
         return readCachedWikiDocumentAsset({
           projectId,
           projectName,
@@ -58,8 +58,8 @@ export function createWikiReader() {
     setError(error || t('wikiFileUnavailable'))
   }
 
-  /** What is on screen stays until the document has been read. `listAnew` is for a branch that has moved on since the
-   * tree was listed. */
+  /** Loads a document. The previous one is shown until then. `listAnew` is called if the branch has changed since
+   * the tree was listed. */
   async function read(
     project: Project,
     filePath: string,
@@ -95,7 +95,7 @@ export function createWikiReader() {
     clear,
     read,
     fail,
-    /** Whether a file that the document shares with others has changed, or the document could not be read at all. */
+    /** True if a file that the document uses has changed, or if the document could not be loaded. */
     isOutdated: (assets: ProjectWikiState['assets']) => error() !== '' || usesOther(assets),
   }
 }

@@ -14,7 +14,7 @@ import { markBidi } from '../ui/mark-bidi.tsx'
 import { WikiCombobox } from './combobox.tsx'
 import type { WikiController } from './controller.ts'
 
-/** Where to read: the project, its branch, and the tree of documents. */
+/** Pane to select the project, its branch and a document. */
 export function WikiTreePane(props: { wiki: WikiController }) {
   const { wiki } = props
   return (
@@ -50,7 +50,7 @@ export function WikiTreePane(props: { wiki: WikiController }) {
             label={t('wikiBranch')}
             placeholder={t('wikiBranchInputPlaceholder')}
             emptyLabel={t('wikiNoBranches')}
-            // Once disabled, it would lose the focus of whoever has just chosen a branch in it.
+            // Stay enabled while another branch loads. Otherwise the field loses the focus after the user has selected one.
             disabled={wiki.tree().loading && wiki.tree().branches.length === 0}
             options={wiki.tree().branches.map((branch) => ({ value: branch, label: branch }))}
             value={wiki.tree().selectedBranch}
@@ -109,7 +109,7 @@ function WikiRows(props: { wiki: WikiController }) {
   const { wiki } = props
   let list!: HTMLDivElement
   const rows = () => [...list.querySelectorAll<HTMLElement>('[role=treeitem]')]
-  /** Tab leads to one row, the arrows to the others. */
+  /** The only row that Tab can focus. The arrow keys move to the others. */
   const tabStop = createMemo(() =>
     wiki.visibleEntries().some(({ path }) => path === wiki.path())
       ? wiki.path()

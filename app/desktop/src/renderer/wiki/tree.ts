@@ -1,14 +1,14 @@
-/** The tree of documents of one project, without what the page does with it. */
+/** Document tree of one project, without the state of its display. */
 import { wikiRulesPath } from '@quillmere/domain/wiki-paths'
 import type { ProjectWikiListing, WikiEntry } from '@quillmere/domain/wiki-records'
 import { t } from '../text/t.ts'
 
 export interface ProjectWikiState {
-  /** Of the last listing, without the rules. */
+  /** Entries of the last listing, without the built-in rules. */
   entries: WikiEntry[]
-  /** The versions of the files that documents can show or share, by their paths. */
+  /** Versions of the files that can be shown or used by documents, by path. */
   assets: Readonly<Record<string, string>>
-  /** The bare repository in which the main process reads. */
+  /** Bare repository from which the main process reads. */
   repositoryPath: string
   revision: string
   branches: string[]
@@ -49,7 +49,7 @@ export const treeEntries = ({ entries }: ProjectWikiState): WikiEntry[] => [
   ...entries.filter(({ path }) => path !== wikiRulesPath),
 ]
 
-/** The folders above a path, the outermost first. */
+/** Returns the parent folders of a path, outermost first. */
 export const parentDirectories = (path: string): string[] =>
   path
     .split('/')
@@ -59,7 +59,7 @@ export const parentDirectories = (path: string): string[] =>
 export const visibleEntries = (entries: WikiEntry[], isExpanded: (folder: string) => boolean): WikiEntry[] =>
   entries.filter(({ path }) => parentDirectories(path).every(isExpanded))
 
-/** The names of the folders at the top, for the agent that answers questions. */
+/** Returns the names of the top-level folders, which are sent to the agent with each question. */
 export function topLevelWikiDirectories(entries: WikiEntry[]): string[] {
   const names = entries
     .filter(({ type, depth }) => type === 'directory' || depth > 0)
@@ -67,7 +67,7 @@ export function topLevelWikiDirectories(entries: WikiEntry[]): string[] {
   return [...new Set(names)].filter(Boolean).sort((left, right) => left.localeCompare(right))
 }
 
-/** What a listing makes of the state. After a failed refresh the documents stay. */
+/** Returns the state after a listing. If a refresh failed, the previous documents are kept. */
 export function applyProjectWikiResult(
   state: ProjectWikiState,
   listing: ProjectWikiListing,
@@ -94,7 +94,7 @@ export function applyProjectWikiResult(
   }
 }
 
-/** The paths of all files that can be shown. */
+/** Returns the paths of all files that can be shown. */
 export const wikiFiles = (state: ProjectWikiState): ReadonlySet<string> => {
   const files = treeEntries(state).filter(({ type }) => type === 'file')
   return new Set([...files.map(({ path }) => path), ...Object.keys(state.assets)])
@@ -102,7 +102,7 @@ export const wikiFiles = (state: ProjectWikiState): ReadonlySet<string> => {
 
 const indexPages = [/^index\.html?$/i, /^(index|readme)\.(md|markdown)$/i]
 
-/** The file that a path stands for: itself, or the index of a folder. */
+/** Finds the file for a path: the file itself, or the index page of a folder. */
 export function findWikiFile(files: ReadonlySet<string>, path: string): string | undefined {
   if (files.has(path)) return path
   const folder = path && `${path}/`

@@ -6,7 +6,7 @@ import { messageOf } from '../lib/log.ts'
 import { t } from '../text/t.ts'
 import { applyProjectWikiResult, emptyProjectWikiState, type ProjectWikiState } from './tree.ts'
 
-/** The trees of the projects that were opened, kept as long as the page shows the wiki. */
+/** Document trees of all projects opened since the wiki page was opened. */
 export function createWikiTrees() {
   const [trees, setTrees] = createSignal<ReadonlyMap<string, ProjectWikiState>>(new Map())
   const newest = new Map<string, symbol>()
@@ -14,8 +14,8 @@ export function createWikiTrees() {
   const update = (projectId: string, change: Partial<ProjectWikiState>) =>
     setTrees(new Map(trees()).set(projectId, { ...treeOf(projectId), ...change }))
 
-  /** Lists a project's documents on a branch, or on the one selected before. Answers nothing when a newer listing of
-   * the project has taken its place. */
+  /** Lists a project's documents on a branch, by default the one selected before. Returns `undefined` if a newer
+   * listing of the project was started meanwhile. */
   async function load(
     project: Project,
     requestedBranch: string,
@@ -25,7 +25,7 @@ export function createWikiTrees() {
     newest.set(project.id, mine)
     const before = treeOf(project.id)
     const branch = requestedBranch || before.selectedBranch
-    // The documents of one branch are none of another.
+    // Remove the documents of the previous branch.
     const other = branch !== before.selectedBranch && {
       entries: [],
       revision: '',

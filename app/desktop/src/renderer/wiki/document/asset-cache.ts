@@ -1,4 +1,4 @@
-/** The resources of wiki documents that were read last. One cache for the whole page, for as long as it lives. */
+/** Cache of the files that wiki documents use. Shared by the whole page until it is closed. */
 
 import { wikiTreeRoot } from '@quillmere/domain/wiki-paths'
 import type { ProjectWikiFileRequest, WikiAssetResult } from '@quillmere/domain/wiki-records'
@@ -9,7 +9,7 @@ const MAX_CACHE_BYTES = 16 * 1024 * 1024
 
 type WikiAssetRequest = ProjectWikiFileRequest & { branch: string }
 
-/** The least recently used comes first. */
+/** Cached files, least recently used first. */
 const cache = new Map<string, WikiAssetResult>()
 let cachedBytes = 0
 const inFlight = new Map<string, Promise<WikiAssetResult>>()
@@ -17,7 +17,7 @@ const inFlight = new Map<string, Promise<WikiAssetResult>>()
 const assetCacheKey = ({ projectId, revision, branch, filePath }: WikiAssetRequest) =>
   [projectId, revision || branch, filePath].join(':')
 
-/** Never fails. */
+/** Returns a file from the cache, or reads it. Never rejects. */
 export async function readCachedWikiDocumentAsset(request: WikiAssetRequest): Promise<WikiAssetResult> {
   const key = assetCacheKey(request)
   const cached = cache.get(key)

@@ -1,4 +1,4 @@
-/** Base64 of a text's UTF-8 bytes. */
+/** Decodes Base64 to text in UTF-8. */
 
 export function decodeBase64Text(text: string): string {
   const characters = atob(text)
@@ -7,14 +7,14 @@ export function decodeBase64Text(text: string): string {
   return new TextDecoder().decode(bytes)
 }
 
-/** As many as a function takes arguments everywhere. */
+/** Maximum bytes per call. All browsers accept this many function arguments. */
 const BYTES_AT_ONCE = 32 * 1024
 
 export function encodeBase64Text(text: string): string {
   const bytes = new TextEncoder().encode(text)
   let characters = ''
   for (let start = 0; start < bytes.length; start += BYTES_AT_ONCE)
-    // To spread them takes five times as long.
+    // Use `apply`, because spreading the array takes five times as long.
     characters += String.fromCharCode.apply(null, bytes.subarray(start, start + BYTES_AT_ONCE) as never)
   return btoa(characters)
 }

@@ -12,7 +12,7 @@ const assetOf = (path: string, content = '', sizeBytes = content.length) =>
     mimeType: path.endsWith('.css') ? 'text/css' : 'image/png',
   }) as WikiAssetResult
 
-/** A wiki whose files are given as texts. `write` answers what a document gets in place of its references. */
+/** Creates a bundler for a wiki with these text files. `write` returns the content embedded for each path. */
 function makeBundler(files: Record<string, string>) {
   const reads: string[] = []
   const bundler = new WikiHtmlAssetBundler(async (path) => {

@@ -1,18 +1,18 @@
-/** Writes the resources of one document into it, since it can load none. */
+/** Embeds the resources of a document, because its frame cannot load any. */
 import type { WikiAssetResult } from '@quillmere/domain/wiki-records'
 import { decodeBase64Text, encodeBase64Text } from './base64.ts'
 import { isInlineUrl, resolveWikiReference } from './reference.ts'
 
 const WIKI_HTML_RESOURCE_BYTES_LIMIT = 16 * 1024 * 1024
-/** By how much Base64 is longer than what it stands for. */
+/** Size of Base64 text relative to the encoded bytes. */
 const BASE64_GROWTH = 4 / 3
 
 interface Resource extends Pick<WikiAssetResult, 'contentBase64' | 'mimeType' | 'sizeBytes'> {
-  /** Of a stylesheet. */
+  /** Text of a stylesheet. */
   css?: string
 }
 
-/** Reads all resources first and then writes them, so that none ever waits for itself. */
+/** Embeds resources. All are read before any is written, so circular references cannot wait for each other. */
 export class WikiHtmlAssetBundler {
   readonly #readAsset: (path: string) => Promise<WikiAssetResult | undefined>
   readonly #resources = new Map<string, Resource | undefined>()
@@ -38,13 +38,14 @@ export class WikiHtmlAssetBundler {
     if (css !== undefined) await this.load(pathsIn(css, path))
   }
 
-  /** The `data:` URL of a resource, for one place. Every place gets the whole content, so every one counts; for what
-   * finds no room any more there is no URL. Within a stylesheet, contents grow with its own encoding. */
+  /** Returns a `data:` URL for one reference to a resource. Each reference contains the whole content and counts
+   * towards the size limit. Returns `undefined` if the limit is reached. `growth` is the factor by which the
+   * encoding of the surrounding stylesheets enlarges the content. */
   write(path: string, growth = 1): string | undefined {
     const written = this.#urls.get(path)
     if (written !== undefined)
       return written && this.#take((written.length / BASE64_GROWTH) * growth) ? written : undefined
-    // A stylesheet that leads back to itself finds nothing there.
+    // Set an empty URL first, so that a stylesheet that imports itself does not recurse.
     this.#urls.set(path, '')
     const resource = this.#resources.get(path)
     if (!resource || !this.#take(resource.sizeBytes * growth)) return undefined
@@ -64,7 +65,7 @@ export class WikiHtmlAssetBundler {
     return true
   }
 
-  /** Styles of a file with what they refer to. References that lead nowhere stay as they are. */
+  /** Returns a stylesheet with its resources embedded. References that cannot be resolved are kept. */
   writeCss(css: string, path: string, growth = 1): string {
     return withUrls(css).replace(cssUrl, (...found) => {
       const target = referredPath(path, found)
@@ -74,15 +75,15 @@ export class WikiHtmlAssetBundler {
   }
 }
 
-/** Also fits a "url(" without an end, up to where it breaks off: else each of many would be searched for an end
- * through the whole rest of the file. */
+/** Matches `url(…)`, and also an incomplete `url(` up to where it breaks off. Otherwise the whole rest of the file
+ * would be searched for the end of each incomplete one. */
 const cssUrl = /url\(\s*(['"]?)([^'")]*)(\1\s*\))?/gi
 
-/** With `@import "a.css"` written as `@import url("a.css")`. */
+/** Rewrites `@import "a.css"` as `@import url("a.css")`. */
 const withUrls = (css: string): string =>
   css.replace(/@import\s*(["'])([^"']*)\1/gi, (_, quote, path) => `@import url(${quote}${path}${quote})`)
 
-/** What styles in a file refer to. */
+/** Returns the paths of all resources that a stylesheet refers to. */
 export const pathsIn = (css: string, file: string): string[] =>
   [...withUrls(css).matchAll(cssUrl)]
     .map((found) => referredPath(file, found))

@@ -1,5 +1,5 @@
-// Runs in the frame of a document, in a process of its own, and makes the page there: a document that takes for ever to
-// be read holds up nobody but itself.
+// Builds the page of a document. Runs in the document's frame, which has its own process: a document that takes forever
+// to parse blocks only itself.
 import type { WikiAssetResult } from '@quillmere/domain/wiki-records'
 import { emulateBrowser } from './frame-browser.ts'
 import { buildWikiHtmlDocument } from './html-document.ts'
@@ -15,7 +15,7 @@ import {
 type Told<Message = FrameMessage> = Message extends unknown ? Omit<Message, 'source'> : never
 const tell = (message: Told) => parent.postMessage({ source: frameMessageSource, ...message }, '*')
 
-// Goes on when the document has taken the place of this page.
+// Continues after the document has replaced this page.
 setInterval(() => tell({ type: 'alive' }), SIGN_OF_LIFE_MS)
 
 const waiting = new Map<string, (asset?: WikiAssetResult) => void>()
@@ -30,7 +30,7 @@ const source: FrameDocument = JSON.parse(document.getElementById(frameDocumentId
 buildWikiHtmlDocument({ ...source, readAsset }).then(
   (html) => {
     tell({ type: 'shown' })
-    // This takes away the listeners of the page that stood here; those that come after it stay.
+    // Removes the listeners of the current page, so the new ones have to be added after this call.
     document.open()
     emulateBrowser(source, {
       navigate: (href) => tell({ type: 'navigate', href }),

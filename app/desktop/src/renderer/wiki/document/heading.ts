@@ -1,7 +1,7 @@
 import { decoded } from './reference.ts'
 
-/** The heading that a link like "#set-up" means: by its words, as the places that show Markdown name them. A second one
- * of the same words is "#set-up-1". */
+/** Finds the heading for a link such as "#set-up". The name of a heading is derived from its text, as on other sites
+ * that render Markdown. A second heading with the same text is "#set-up-1". */
 export function findHeading<Heading extends { textContent: string | null }>(
   headings: Iterable<Heading>,
   hash: string,
@@ -16,7 +16,7 @@ export function findHeading<Heading extends { textContent: string | null }>(
   }
 }
 
-/** Not everybody writes a hyphen for each sign that is left out. */
+/** Merges adjacent hyphens, because not every author writes one for each removed character. */
 const nameOf = (text: string): string =>
   text
     .toLowerCase()

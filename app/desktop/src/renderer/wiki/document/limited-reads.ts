@@ -4,8 +4,8 @@ const WIKI_HTML_RESOURCE_LIMIT = 64
 const WIKI_HTML_RESOURCE_BYTES_LIMIT = 16 * 1024 * 1024
 const MAX_CONCURRENT_READS = 6
 
-/** What one document gets to read: each path once, a few at a time, and not beyond the limits. Its own scripts may go on
- * asking. */
+/** Limits how much one document can read: each path once, a few at a time, up to a maximum number and size. Returns
+ * `undefined` beyond that, as the document's own scripts may keep sending requests. */
 export function limitedReads(read: (path: string) => Promise<WikiAssetResult>) {
   const paths = new Set<string>()
   let bytes = 0

@@ -16,12 +16,13 @@ import {
   type WikiDocumentSource,
 } from './source.ts'
 
-/** Images and links are completed here: images may change while the text stays, and links can lead to a part of a page. */
+/** Disables the file handling of `MarkdownMessage`. This component loads images itself, because they can change
+ * while the text stays the same, and follows links itself, because they can lead to a heading. */
 const ownFiles: MessageFiles = { readImage: async () => undefined, open: () => {} }
 
 export function WikiMarkdownDocument(props: WikiDocumentProps) {
   let text!: HTMLDivElement
-  /** Where to go until all images have their size, or the user moves on. */
+  /** Scroll position to restore. Applied again after all images have loaded, unless the user has moved on. */
   let target: ScrollPosition | undefined
   function showPart(hash: string): void {
     const heading = findHeading(text.querySelectorAll<HTMLElement>('h1, h2, h3, h4, h5, h6'), hash)
@@ -65,7 +66,7 @@ export function WikiMarkdownDocument(props: WikiDocumentProps) {
       on:keydown={forgetTarget}
       on:pointerdown={forgetTarget}
       onClick={(event) => {
-        // The browser opens the others.
+        // All other links are opened by the browser.
         const href = event.target.closest<HTMLElement>(`.${FILE_LINK}`)?.dataset.file
         if (!href) return
         const hash = hashOf(href)
@@ -84,7 +85,8 @@ export function WikiMarkdownDocument(props: WikiDocumentProps) {
   )
 }
 
-/** The page itself has no files of the wiki to show. What was shown before may have changed. */
+/** Loads the images, because the page itself cannot access files of the wiki. Images that are shown already are
+ * loaded again, as they may have changed. */
 async function showImages(
   text: HTMLElement,
   { filePath, readAsset }: WikiDocumentSource,
@@ -105,7 +107,7 @@ async function showImages(
     image.alt = anchor instanceof HTMLImageElement ? anchor.alt : (anchor.textContent ?? '')
     image.src = url
     if (isDrawing) image.srcset = `${url} ${devicePixelRatio}x`
-    // Else the text would jump while it gets its size.
+    // Decode the image first, so that the text does not jump when the image gets its size.
     await image.decode().catch(() => {})
     if (!isOnScreen()) return
     anchor.replaceWith(image)

@@ -1,38 +1,38 @@
-/** What a document's frame tells the page, and what the page answers. */
+/** Messages between the frame of a document and the page. */
 import type { WikiAssetResult } from '@quillmere/domain/wiki-records'
 
 export const frameMessageSource = 'quillmere-wiki-document'
 
 export type FrameMessage = { source: typeof frameMessageSource } & (
   | { type: 'read'; path: string }
-  /** From here on the document is there, as far as it has come. */
+  /** The document is visible from now on, even if it is still loading. */
   | { type: 'shown' }
   | { type: 'failed'; error: string }
-  /** Comes again and again while nothing holds up the document. */
+  /** Sent regularly, unless the document blocks its frame. */
   | { type: 'alive' }
   | { type: 'navigate'; href: string }
   | ({ type: 'scrolled' } & ScrolledTo)
 )
 
-/** The element that was scrolled last, by its number among all. */
+/** The element that was scrolled last, as its index among all elements, and its scroll position. */
 export interface ScrolledTo {
   element: number
   top: number
 }
-/** Where the user is, or the "#part" to which a link has sent them. */
+/** Last scroll position of the user, or the hash of a link that was followed. */
 export type ScrollPosition = ScrolledTo | { hash: string }
 
-/** The answer to "read"; without an asset when the document has had enough. */
+/** Response to a `read` message. Has no asset if the document has reached its limits. */
 export interface AssetMessage {
   path: string
   asset?: WikiAssetResult
 }
 
-/** What the frame begins with. */
+/** Input of the frame. */
 export interface FrameDocument {
   documentPath: string
   content: string
-  /** Where to begin, if not at the top. */
+  /** Initial scroll position, if not the top. */
   position?: ScrollPosition
 }
 export const SIGN_OF_LIFE_MS = 2000

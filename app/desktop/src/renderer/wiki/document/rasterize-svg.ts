@@ -1,5 +1,5 @@
-/** Draws a vector picture in a process of its own and answers it as an ordinary one: a few lines can say more than any
- * window draws in a day. Nothing for one that takes too long. */
+/** Converts an SVG image to a PNG in a separate process, because even a small SVG can take forever to draw. Returns
+ * `undefined` if drawing takes too long. */
 export async function rasterizeSvg(url: string): Promise<string | undefined> {
   const frame = document.createElement('iframe')
   frame.hidden = true
@@ -26,7 +26,7 @@ export async function rasterizeSvg(url: string): Promise<string | undefined> {
 
 const MAX_DRAWING_MS = 5000
 
-/** Runs in the frame, and so knows nothing of what stands around it. */
+/** Runs in the frame, so it cannot use anything defined outside this function. */
 async function draw(url: string, scale: number): Promise<void> {
   const image = new Image()
   image.src = url

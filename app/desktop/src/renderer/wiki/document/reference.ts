@@ -2,8 +2,8 @@ import { normalizeWikiPath } from '@quillmere/domain/wiki-paths'
 
 const URI_SCHEME_PATTERN = /^[a-z][a-z0-9+.-]*:/i
 
-/** The wiki path that a reference in a document leads to; empty for the wiki's root, nothing for other sites, absolute
- * paths, and what lies above the root. */
+/** Resolves a reference in a document to a wiki path. Returns an empty string for the wiki's root, and `undefined`
+ * for other sites, absolute paths and paths above the root. */
 export function resolveWikiReference(documentPath: string, reference: string): string | undefined {
   const address = reference.trim().replaceAll('\\', '/')
   if (!address || address.startsWith('/') || URI_SCHEME_PATTERN.test(address)) return undefined
@@ -32,5 +32,5 @@ export function decoded(text: string): string | undefined {
 export const isWebAddress = (reference: string): boolean =>
   URI_SCHEME_PATTERN.test(reference.trim()) || /^\s*[\\/]{2}/.test(reference)
 
-/** References that carry their content with them. */
+/** True for URLs that contain their own content. */
 export const isInlineUrl = (reference: string): boolean => /^(data|blob):/i.test(reference.trim())

@@ -7,23 +7,23 @@ export interface WikiDocumentSource {
   filePath: string
   content: string
   projectId?: string
-  /** Reads a file that it shares with others; the built-in rules have none. */
+  /** Reads a file that the document uses, such as an image. Missing for the built-in rules. */
   readAsset?: (path: string) => Promise<WikiAssetResult>
 }
 
 export interface WikiDocumentProps {
   source: WikiDocumentSource
   title: string
-  /** Gets the wiki path of a link that the user follows, or the link as it is if it leads out of the wiki. */
+  /** Called with the wiki path of a link that the user follows, or with the original link if it leads out of the
+   * wiki. */
   onNavigate: (path: string) => void
   /** Called when the document can be read. */
   onShown: (page: HTMLElement) => void
-  /** The document cannot be shown, or was ended. */
+  /** Called when the document cannot be shown or was stopped. */
   onFail: (error: string) => void
 }
 
-/** Where the user was in each document, or will be in the one that a link leads to. The same on all branches, which are
- * compared like this. */
+/** Scroll positions by document. All branches share them, so that users can compare a document between branches. */
 const places = new Map<string, ScrollPosition>()
 
 const locationOf = ({ projectId, filePath }: WikiDocumentSource) => `${projectId}:${filePath}`
@@ -35,12 +35,12 @@ export function rememberScrollPosition(source: WikiDocumentSource, position: Scr
 export const scrollPositionOf = (source: WikiDocumentSource): ScrollPosition | undefined =>
   places.get(locationOf(source))
 
-/** The "#part" of a link. */
+/** Returns the hash of a link, such as "#set-up". */
 export const hashOf = (href: string): string | undefined => /#.+/s.exec(href)?.[0]
 
 /** Follows a link to another document. */
 export function followLink({ source, onNavigate }: WikiDocumentProps, href: string): void {
-  // "/a.md" counts from the wiki's folder, and "/.quillmere/wiki/a.md" from the repository's.
+  // "/a.md" is relative to the wiki's folder, "/.quillmere/wiki/a.md" to the repository.
   const isFromRoot = /^\/(?!\/)/.test(href)
   const filePath = isFromRoot
     ? resolveWikiReference('', normalizeWikiPath(href))

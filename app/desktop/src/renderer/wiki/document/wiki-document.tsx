@@ -11,7 +11,7 @@ export function WikiDocument(props: WikiDocumentProps) {
       keyed
       fallback={<WikiMarkdownDocument {...props} />}
     >
-      {/* Each document gets a frame of its own. */}
+      {/* `keyed` creates a new frame for each document. */}
       {(source) => <WikiFrame {...props} source={source} />}
     </Show>
   )
