@@ -111,7 +111,8 @@ export function createGeneration(keep: (summary: DailySummaryHistoryItem) => voi
       finish()
       return summary
     },
-    /** Closes the dialog after a failure. Does nothing during a run or before a finished summary is confirmed. */
+    /** Closes the dialog after a failure. Does nothing during a run, or while a finished summary waits for
+     * confirmation. */
     close(): void {
       if (status() === 'error') finish()
     },

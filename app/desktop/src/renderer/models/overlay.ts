@@ -160,8 +160,8 @@ function mergeManagedProvider(
 const withheld = (own: Availability, cloud: Availability): Availability =>
   cloud === 'available' ? own : cloud
 
-/** Takes everything from the catalog, including missing values, except the id and the accepted parameters, which are
- * those of this build. */
+/** Applies the catalog's values to a model, including missing ones. The id and the accepted parameters stay those of
+ * this build. */
 function overlaid(own: ProviderModel, catalogModel: CatalogModel): ProviderModel {
   const { label, upstreamModelId, endpointPath, capabilities, pricingRevision, imageGeneration } =
     catalogModel

@@ -61,7 +61,7 @@ export function createModelChoice(
     renewed: (choice: ModelChoice) => migratedChoice(choice, options.models()),
     setChosen,
     usable,
-    /** Model for a new chat: the one of the open chat, even if it no longer runs. Another model could cost money. */
+    /** Model for a new chat: that of the open chat, even if it no longer exists. Another one could cost money. */
     forNewChat: (): ModelChoice => untrack(() => resolvedChoice(activeChoice(), options.models())),
     /** Returns false and notifies the user if the balance is too low for the model. Returns true for models that no
      * longer exist: starting one reports its own error. */

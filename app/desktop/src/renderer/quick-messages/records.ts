@@ -57,7 +57,8 @@ export interface Chat extends QuickMessageConversation {
   /** Changes that the cloud does not have yet: the whole new chat, its deletion, messages, or single fields. */
   unsent?: readonly ('new' | 'deleted' | 'messages' | ConversationField)[]
   turn?: RunningTurn
-  /** Fingerprint of the selection with which the agent's thread was started. Its agent may not know other models. */
+  /** Fingerprint of the selection with which the agent's thread was started. Not every agent can continue a thread with
+   * another model. */
   threadModel?: string
   /** The chat was deleted on another machine, but has content that was never sent to the cloud. */
   isOnlyHere?: true

@@ -1,7 +1,7 @@
 import { getBridge } from '../lib/bridge.ts'
 
 /** Returns the bridge operations for agents and models. Throws in a page without the desktop application. `missing`
- * begins the error message. */
+ * is the beginning of the error message. */
 export function agentOperations(missing: string) {
   const agent = getBridge()?.agent
   if (!agent) throw new Error(`${missing} unavailable in this runtime.`)

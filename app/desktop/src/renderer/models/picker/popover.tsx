@@ -111,13 +111,14 @@ export function PickerPopover(props: PickerPopoverProps) {
   }
 
   const addCustomModel = () => {
-    // Focus the trigger first: the next dialog returns the focus to the element that had it.
+    // Focus the trigger first: when the next dialog closes, it returns the focus to the element that had it before.
     props.trigger.focus()
     props.onAddCustomModel?.()
     props.onClose()
   }
 
-  /** Keeps Tab inside the popover, which is at the end of the document and not behind its trigger. */
+  /** Keeps the focus inside the popover when the user presses Tab. The popover is at the end of the document, not next
+   * to its trigger. */
   const keepTabInside = (event: KeyboardEvent) => {
     if (event.key !== 'Tab') return
     const stops = tabStops(popover)
