@@ -176,7 +176,7 @@ export function createWikiController(props: Options) {
     goBack(): void {
       const last = history().at(-1)
       if (last) showFile(last)
-      // Change the history last: this may remove the focused button, and the reader passes its focus to the new document.
+      // Remove the entry last: it may hide the "Back" button, from which the new document takes over the focus.
       setHistory(history().slice(0, -1))
     },
     hasFile,

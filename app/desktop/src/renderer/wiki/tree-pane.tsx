@@ -50,7 +50,7 @@ export function WikiTreePane(props: { wiki: WikiController }) {
             label={t('wikiBranch')}
             placeholder={t('wikiBranchInputPlaceholder')}
             emptyLabel={t('wikiNoBranches')}
-            // Stay enabled while another branch loads. Otherwise the field loses the focus after the user has selected one.
+            // Keep the field enabled while another branch loads, so that it does not lose the focus.
             disabled={wiki.tree().loading && wiki.tree().branches.length === 0}
             options={wiki.tree().branches.map((branch) => ({ value: branch, label: branch }))}
             value={wiki.tree().selectedBranch}
