@@ -245,6 +245,24 @@ test('a move to another place names what stays behind, and pushes commits first'
   ])
 })
 
+test('a save whose dialog is closed during the check asks nothing, and saves no other task', async () => {
+  let onCheck = () => {}
+  const getGitInfo = async () => {
+    onCheck()
+    return { ahead: 0, behind: 0, changedFiles: [{ path: 'notes.txt' }] } as TaskGitInfo
+  }
+  const asked: string[] = []
+  const { page, taskDialog, task } = await open({ getGitInfo }, asked)
+  taskDialog.openEditTask(task)
+  onCheck = () => {
+    taskDialog.closeTaskDialog()
+    taskDialog.openEditTask({ ...task, id: 'another' })
+  }
+  const workspace = { ...values.workspace, directoryPath: '/other' }
+  await taskDialog.saveTask(() => ({ ...values, workspace }))
+  expect([asked, page.dialogs.task.open(), page.dialogs.task.error()]).toEqual([[], true, ''])
+})
+
 test('an edited task or workflow keeps what others have changed since its dialog opened', async () => {
   const { page, taskDialog, workflowActions, task } = await open()
   const { token } = page.session.authSession()!.session

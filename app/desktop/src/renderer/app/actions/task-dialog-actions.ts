@@ -75,13 +75,17 @@ export function createTaskDialogActions(app: AppStore) {
     cardMotion.mark('task', created.id, 'create')
   }
 
+  /** True while the dialog edits this task. */
+  const isEditing = ({ id }: Task) => dialog.open() && dialog.editing()?.id === id
+
   /** Asks whether to save an edited task, and before that whether to push commits that a move would leave behind.
-   * Returns `undefined` if the user cancels. */
+   * Returns `undefined` if the user cancels or closes the dialog. */
   async function askToSave(
     task: Task,
     { workspace }: TaskFormValues,
   ): Promise<{ pushFirst: boolean } | undefined> {
     const left = await findWorkLeftBehind(app, task, workspace)
+    if (!isEditing(task)) return
     const { folder, commits = 0, files = [] } = left ?? {}
     const branch = `origin/${task.workingBranch}`
     const pushFirst =
@@ -102,7 +106,7 @@ export function createTaskDialogActions(app: AppStore) {
         ? `\n\n${t('workStaysBehind', { place: folder, work: work.filter(Boolean).join(' ') })}`
         : ''
     const question = { text: t('saveTaskChangesConfirm') + explanation, confirmLabel: t('save') }
-    return (await ask(question)) ? { pushFirst } : undefined
+    return (await ask(question)) && isEditing(task) ? { pushFirst } : undefined
   }
 
   /** Pushes the task's commits to its own remote branch. */
@@ -134,7 +138,7 @@ export function createTaskDialogActions(app: AppStore) {
   async function saveTask(values: () => TaskFormValues): Promise<void> {
     const editing = dialog.editing()
     const agreed = editing ? await askToSave(editing, values()) : { pushFirst: false }
-    if (!agreed || (editing && !dialog.open())) return
+    if (!agreed) return
     setProgress(editing ? '' : 'Checking workspace settings...')
     setSettingUp('')
     const isSaved = await dialog.save(async (isWanted) => {
