@@ -8,6 +8,7 @@ import { createEffect, createMemo, createSignal, on, untrack } from 'solid-js'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
 import { splitPath } from '../../lib/path-parts.ts'
+import { ask } from '../../ui/question.ts'
 
 export interface OpenFile {
   entry: WorkspaceFileEntry
@@ -50,11 +51,9 @@ export function createWorkspaceFilePreview(binding: () => TaskWorkspaceBinding |
     async saveAs(): Promise<void> {
       const [file, taskBinding] = [untrack(open), untrack(binding)]
       if (!file || !taskBinding) return
-      const filePath = file.entry.path
-      const error = await getBridge()
-        ?.workspace.saveFileAs({ taskBinding, filePath })
-        .then(() => '', messageOf)
-      if (error && untrack(open) === file) setOpen({ ...file, error })
+      await getBridge()
+        ?.workspace.saveFileAs({ taskBinding, filePath: file.entry.path })
+        .catch((error) => ask({ text: messageOf(error) }))
     },
     /** Reloads the open file, because an agent may have changed it. */
     readAgain(): void {
