@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { useThrowAwayHome } from '../../shell/testing/home.ts'
-import { conversationState, earlierJobs, lastAnswerAt, settingsState } from './known-files.ts'
+import { earlierJobs, lastAnswerAt, readKnownState } from './known-files.ts'
 
 const home = useThrowAwayHome()
 
@@ -28,7 +28,7 @@ test('another account is told apart from other settings', () => {
   const state = (account: string, mcpServers: object) => {
     const oauthAccount = { accountUuid: account }
     writeFileSync(join(home.path, '.claude.json'), JSON.stringify({ oauthAccount, mcpServers }))
-    return [conversationState(env, 'one'), settingsState(env, home.path)]
+    return Object.values(readKnownState(env, home.path, 'one'))
   }
   const [conversation, settings] = state('ann', {})
   expect(state('ann', { shop: {} })).toEqual([conversation, expect.not.stringContaining(settings!)])

@@ -18,21 +18,21 @@ const read = {
   ],
 }
 
-/** Returns a value that changes when a conversation is continued elsewhere, such as in the user's terminal, or when
- * another account or key pays for it. A running process wouldn't notice that, and its next answer would cut off the
- * messages that were added elsewhere. */
-export function conversationState(env: NodeJS.ProcessEnv, threadId?: string): string {
-  const { oauthAccount, customApiKeyResponses } = readClaudeState(env)
+/** Returns two values that change with what a running process doesn't notice. */
+export function readKnownState(env: NodeJS.ProcessEnv, cwd: string, threadId?: string) {
+  const { oauthAccount, customApiKeyResponses, mcpServers, projects } = readClaudeState(env)
   const account = asRecord(oauthAccount).accountUuid
-  return JSON.stringify([conversationFiles(env, threadId).map(fileState), account, customApiKeyResponses])
-}
-
-/** Returns a value that changes with the rules, settings and tools that a process reads only at its start. */
-export function settingsState(env: NodeJS.ProcessEnv, cwd: string): string {
+  const thread = conversationFiles(env, threadId).map(fileState)
   const home = claudeHome(env)
   const files = [...read.home.map((name) => join(home, name)), ...read.tree.map((name) => join(cwd, name))]
-  const { mcpServers, projects } = readClaudeState(env)
-  return JSON.stringify([files.map(fileState), mcpServers, asRecord(asRecord(projects)[cwd]).mcpServers])
+  const ownServers = asRecord(asRecord(projects)[cwd]).mcpServers
+  return {
+    /** Changes when the conversation is continued elsewhere, such as in the user's terminal, or when another account or
+     * key pays for it. The process's next answer would cut off the messages that were added elsewhere. */
+    conversation: JSON.stringify([thread, account, customApiKeyResponses]),
+    /** Changes with the rules, settings and tools that a process reads only at its start. */
+    settings: JSON.stringify([files.map(fileState), mcpServers, ownServers]),
+  }
 }
 
 /** Returns the time of the last answer in a conversation, regardless of the process that wrote it. */

@@ -14,7 +14,7 @@ import { AgentRuntimeSession } from '../turn/agent-session.ts'
 import type { AgentTurnHost } from '../turn/agent-turn.ts'
 import { asString, type Fields, firstString } from '../turn/fields.ts'
 import { ClaudeTurn } from './claude-turn.ts'
-import { conversationState, earlierJobs, lastAnswerAt, settingsState } from './known-files.ts'
+import { earlierJobs, lastAnswerAt, readKnownState } from './known-files.ts'
 import { modelFamily } from './model.ts'
 import { ClaudeProcess } from './process.ts'
 import { systemPromptArgs } from './system-prompt.ts'
@@ -150,13 +150,7 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
     await process?.end()
   }
 
-  #look() {
-    const { env } = this.launch!
-    return {
-      conversation: conversationState(env, this.threadId),
-      settings: settingsState(env, this.input.cwd),
-    }
-  }
+  #look = () => readKnownState(this.launch!.env, this.input.cwd, this.threadId)
 
   #startProcess(launch: AgentLaunch, args: string[]): ClaudeProcess {
     const isCurrent = () => process === this.#process
