@@ -49,15 +49,10 @@ export async function withConflictMarkers(
 async function countMarkers(worktree: LocatedPath, paths: string[], ...revision: string[]) {
   const grep = ['--literal-pathspecs', 'grep', '--no-color', '--no-recurse-submodules', '-a', '-c', '-z']
   const counts = new Map<string, number>()
-  const rest = [...paths]
-  while (rest.length > 0) {
-    const names = rest.splice(0, 1)
-    for (
-      let length = names[0]!.length;
-      rest[0] && length < MAX_PATHS_LENGTH;
-      length += names.at(-1)!.length + 3
-    )
-      names.push(rest.shift()!)
+  for (let start = 0, end = 0; start < paths.length; start = end) {
+    for (let length = 0; end < paths.length && length < MAX_PATHS_LENGTH; end++)
+      length += paths[end]!.length + 3
+    const names = paths.slice(start, end)
     const args = [...grep, '-E', '^(<{7,}|>{7,}) ', ...revision, '--', ...names]
     const { stdout } = await gitQuery(worktree, args).catch((error) => {
       // `git grep` exits with code 1 if it finds nothing.
