@@ -54,7 +54,7 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
       if (discarded.length === 0)
         throw new Error(
           altered.length > 0
-            ? `Git counts these files as changed however it writes them, since a filter or their line ends alter them: ${formatPathList(altered)}. Commit them to go on.`
+            ? `Git counts these files as changed however it writes them, since a filter or their line endings alter them: ${formatPathList(altered)}. Commit them to go on.`
             : `Repositories inside the worktree are left in place: ${formatPathList(left)}. Delete yourself what you do not need.`,
         )
       if (left.length > 0) pushStep('info', `Left in place: ${formatPathList(left)}.`, 'ready')

@@ -651,12 +651,12 @@ test('a file of Git LFS that was written anew with the same content holds up no 
   )
 })
 
-test('files that differ in their line ends alone are no changes, and hold up nothing', async () => {
+test('files that differ in their line endings alone are no changes, and hold up nothing', async () => {
   const { origin, checkout, worktree, taskBinding } = taskWorktree({ 'a.txt': 'one\n', 'b.txt': 'one\n' })
   git(checkout, 'config', 'core.autocrlf', 'true')
   for (const name of ['a.txt', 'b.txt']) rmSync(join(worktree, name))
   git(worktree, 'checkout', '.')
-  // A formatter may write files with these line ends.
+  // A formatter may write files with these line endings.
   writeFiles(worktree, { 'a.txt': 'one\n', 'b.txt': 'one\n' })
   expect(git(worktree, 'status', '--porcelain')).toContain('M b.txt')
   expect((await getTaskGitInfo({ taskBinding })).changedFiles).toEqual([])
