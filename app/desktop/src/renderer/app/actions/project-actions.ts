@@ -29,15 +29,15 @@ export function createProjectActions(app: AppStore, { leave }: Pick<PromptContro
 
   async function saveProject(values: () => ProjectInput): Promise<void> {
     const editing = dialog.editing()
-    await dialog.save(async (isWanted) => {
+    const isSaved = await dialog.save(async (isWanted) => {
       const input = values()
       if (editing) await dialog.renew(projects.getDetails)
       else await prepareRepository(input)
       if (!isWanted()) return
       const saved = await projects.save(editing ? values() : input, editing)
       cardMotion.mark('project', saved.id, editing ? 'edit' : 'create')
-      if (!editing) app.screens.close()
     }, 'Project request failed.')
+    if (isSaved && !editing) app.screens.close()
   }
 
   /** Creates the first commit of an empty repository before the cloud creates the project. */
