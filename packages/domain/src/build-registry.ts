@@ -47,7 +47,8 @@ export function legacyAgentModelPath(
   return option && providerModelPathForLegacyModel(option)
 }
 
-/** Returns the display name of the agent client that runs a choice. Codex runs all choices that name no client. */
+/** Returns the display name of the agent client that runs a model choice. A choice that names no client runs with
+ * Codex. */
 export function clientOfChoice({
   selection,
   model = '',

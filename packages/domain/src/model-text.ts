@@ -24,7 +24,7 @@ export interface ModelTextRequest extends ModelChoice {
   /** Used if `prompt` is empty. */
   messages?: { role: string; content: string }[]
   timeoutMs?: number
-  /** Fails at the first connection error instead of retrying, because the caller has a fallback. */
+  /** Fails at the first connection error instead of retrying, because the caller can do without the text. */
   needsNetworkAtOnce?: boolean
 }
 

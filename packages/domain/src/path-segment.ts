@@ -3,7 +3,7 @@ interface SegmentRule {
   fallback: string
   /** Characters that are allowed besides letters, digits, ".", "_" and "-". */
   others?: string
-  /** Replaces each run of other characters. */
+  /** Replaces each run of characters that are not allowed. */
   join?: string
   /** Removes `join` from both ends. */
   trim?: boolean

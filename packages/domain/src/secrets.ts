@@ -6,9 +6,9 @@ const secretValuePatterns = [
   /\bAKIA[A-Z0-9]{16}\b/g,
 ]
 
-/** Removes credentials from URLs: the whole user part for http and https, only the password for all others, where the
- * user is part of the address ("ssh://git@host"). Quotes and brackets end a URL. Those that a URL may contain end it
- * only if the next character shows that the quote or bracket was a closing one. */
+/** Removes credentials from URLs. For http and https, removes the whole user part. For all other URLs, removes only the
+ * password, because the user is part of the address ("ssh://git@host"). A quote or bracket ends a URL. One that a URL
+ * may contain ends it only if the next character shows that it was a closing one. */
 export function withoutUrlCredentials(text: string): string {
   return text.replace(
     /:\/\/((?:[^\s/?#"`<>[\]{}'()]|['()](?![\s,;:.'")\]}]|$))*)@/g,

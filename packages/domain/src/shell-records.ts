@@ -1,4 +1,4 @@
-/** Records of the bridge groups config, cloud, log, updates and attachments. */
+/** Records for the bridge groups config, cloud, log, updates and attachments. */
 
 export type ApiEnvironment = 'stage' | 'production'
 
@@ -22,7 +22,7 @@ export interface CloudCall {
 
 export type CloudResponse =
   | { outcome: 'answered'; status: number; statusText: string; body: string }
-  /** No part of the request has reached the cloud, so it can be sent another way. */
+  /** No part of the request has reached the cloud, so the page can safely send it through the browser instead. */
   | { outcome: 'not-sent' }
   /** The connection ended without a response. The cloud may have processed the request. */
   | { outcome: 'lost'; error: string }

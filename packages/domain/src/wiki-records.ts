@@ -10,7 +10,7 @@ export interface WikiEntry {
   depth: number
   readonly?: boolean
   virtual?: boolean
-  /** Version of a file on a remote branch. It changes with the file's content. */
+  /** Version of a file on a remote branch. A new version means that the file's content has changed. */
   version?: string
 }
 
@@ -65,7 +65,7 @@ export interface ProjectWikiListing {
   selectedBranch?: string
   needsBranchSelection?: boolean
   entries: WikiEntry[]
-  /** Versions of the files that documents can show or share, by path. */
+  /** Versions of the resources, such as images, that documents use. The keys are their paths. */
   assets?: Record<string, string>
   error?: string
 }
