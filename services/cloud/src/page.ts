@@ -14,9 +14,9 @@ function compare(left: SortKey, right: SortKey): number {
   return 0
 }
 
-/** Returns a page of a list. The cursor contains the time and the sort key of the page's last record. A record that has
- * moved since then from after that key to before it is still returned on a later page. Set `still` for a list whose
- * records never move: it would otherwise return changed records twice. */
+/** Returns a page of a list. The cursor contains the time and the sort key of the page's last record. If a record
+ * changes and thereby moves to an earlier page before the client has loaded it, a later page still contains it. Set
+ * `still` for a list whose records never move: otherwise changed records would be returned twice. */
 export function pageOf<Item extends Stored>(
   store: Store,
   query: URLSearchParams,
