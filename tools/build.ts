@@ -235,7 +235,7 @@ export function appInfo() {
       stdio: ['ignore', 'pipe', 'ignore'],
     }).slice(0, 8)
   } catch {
-    // Leave the commit empty: there is no repository, or Git isn't installed.
+    // Leave `gitCommit` empty: there is no repository, or Git isn't installed.
   }
   return { version, gitCommit, packaged: false }
 }

@@ -107,8 +107,8 @@ function copyProject(): void {
 }
 
 function forWine(name: string, content: Buffer): Buffer | string {
-  // Skip the check where a link leads to: Wine cannot create junctions, and it follows Linux links without knowing
-  // their target.
+  // In the copy, leave out the check of where a link leads: Wine cannot create junctions, and follows Linux links
+  // without knowing their target.
   if (name === 'tools/build.ts')
     return content
       .toString()

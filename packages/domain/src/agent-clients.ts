@@ -3,7 +3,7 @@ import { deepFreeze } from './freeze.ts'
 interface AgentClientRow {
   label: string
   adapterId: string
-  /** The image model that the client brings along, if any. */
+  /** The image model that comes with the client, if any. */
   imageModel: { id: string; label: string; upstreamModelId: string; endpointPath: string } | undefined
   /** True if a conversation can continue with another model or effort. */
   canSwitchModel: boolean

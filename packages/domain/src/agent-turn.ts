@@ -22,12 +22,12 @@ export type AgentTurnOutcome = 'completed' | 'failed' | 'cancelled'
 export type AgentTurnPhase =
   'starting_runtime' | 'waiting_response' | 'streaming_response' | 'stopping' | 'stalled' | AgentTurnOutcome
 
-/** One agent of a turn: the main one or a collaborator that it started. Times are epoch milliseconds. */
+/** One agent of a turn: the main one or a sub-agent that it started. Times are epoch milliseconds. */
 export interface AgentRun {
   agentId: string
   role: 'main' | 'subagent'
   parentAgentId?: string
-  /** Path such as "/root/subagent-1". Only collaborators have one. */
+  /** Path such as "/root/subagent-1". Only sub-agents have one. */
   agentPath?: string
   threadId?: string
   turnId?: string
@@ -243,7 +243,7 @@ export interface AgentTurnResult {
   /** The progress texts of this request, in order. */
   events: string[]
   finalMessage?: string
-  /** Set if the final message is incomplete. */
+  /** Set if the final message is incomplete. Contains the reason. */
   truncatedBy?: TruncationReason
   attachments?: ImageAttachment[]
   error?: string
@@ -267,7 +267,7 @@ export interface AgentTurnStatus {
   cwd?: string
   model?: string
   provider?: AgentExecutionProvider
-  /** Set while a turn is running. */
+  /** The current state. Set while a turn is running. */
   runtime?: AgentTurnRuntimeState
   /** The final state of the last turn. Set while no turn is running. */
   lastTerminalRuntime?: AgentTurnRuntimeState

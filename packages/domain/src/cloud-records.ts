@@ -122,7 +122,7 @@ export interface Task {
   description: string
   type?: TaskType
   status: TaskStatus
-  /** Display name of the owner. */
+  /** Display name of the task's owner. */
   owner: string
   ownerUserId: string
   ownerEmail: string
@@ -136,7 +136,7 @@ export interface Task {
   createdAt: string
   updatedAt: string
   deletedAt?: string
-  /** Only in older caches. The cloud never sends it. */
+  /** Path of the task's worktree. Only in data that an older version has cached: the cloud never sends it. */
   worktreePath?: string
 }
 

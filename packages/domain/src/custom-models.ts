@@ -60,7 +60,7 @@ export type WithApiKey<Record> = Record & { apiKey?: string }
 /** A record without the API key, as the page gets it. It only says whether there is a key. */
 export type WithKeyMark<Record> = Record & { hasApiKey: boolean }
 
-/** Templates for models. The first one is the fallback for an unknown template id. */
+/** Templates for the models that users add. The first one is used if a model's template id is unknown. */
 export const STANDARD_CUSTOM_MODEL_CATALOG: readonly StandardCustomModel[] = deepFreeze([
   {
     id: 'gpt-5.4',

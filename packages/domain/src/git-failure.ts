@@ -41,7 +41,7 @@ interface Reading {
 interface Asked {
   /** The command to run in a terminal, where Git and `ssh` can ask the user for input. */
   again: string
-  /** True if the command contained the remote's address, not only "origin". */
+  /** True if the Git command contained the remote's address, not only the name "origin". */
   byAddress: boolean
   /** The machine whose SSH keys are used. */
   machine: string

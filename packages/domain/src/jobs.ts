@@ -39,7 +39,7 @@ export interface TurnJob extends BaseJob<AgentTurnResult> {
   runtime?: AgentTurnRuntimeState
 }
 
-/** An operation on a task's branch. */
+/** A Git operation on a task's branch, such as a commit or a sync. */
 export interface GitJob extends BaseJob<GitOperationResult | RemoteBranchList> {
   kind: 'git'
   /** The card in the task's conversation, as the page created it. */

@@ -1,5 +1,5 @@
 interface SegmentRule {
-  /** Used for an empty value, and for "." and "..", which name another folder. */
+  /** Result for an empty value, and for "." and "..", which would name another folder. */
   fallback: string
   /** Characters that are allowed besides letters, digits, ".", "_" and "-". */
   others?: string

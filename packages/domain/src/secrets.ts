@@ -7,8 +7,8 @@ const secretValuePatterns = [
 ]
 
 /** Removes credentials from URLs. For http and https, removes the whole user part. For all other URLs, removes only the
- * password, because the user is part of the address ("ssh://git@host"). A quote or bracket ends a URL. One that a URL
- * may contain ends it only if the next character shows that it was a closing one. */
+ * password, because the user is part of the address ("ssh://git@host"). A quote or bracket ends a URL. Apostrophes and
+ * parentheses may be part of a URL, so they end it only before a blank, punctuation or the end of the text. */
 export function withoutUrlCredentials(text: string): string {
   return text.replace(
     /:\/\/((?:[^\s/?#"`<>[\]{}'()]|['()](?![\s,;:.'")\]}]|$))*)@/g,

@@ -4,7 +4,7 @@ export type ApiEnvironment = 'stage' | 'production'
 
 export interface ApiRuntimeConfig {
   environment: ApiEnvironment
-  /** Without a trailing slash. */
+  /** The API's base URL without a trailing slash. */
   baseUrl: string
   /** Which setting determined the configuration. */
   source: 'custom-url' | 'runtime-env' | 'build-time' | 'default'
@@ -80,7 +80,7 @@ export interface PastedImage {
 /** The request to store an image. */
 export interface ImageAttachmentInput extends PastedImage {
   userId: string
-  /** The id of the task or, for quick messages, of the conversation. */
+  /** The id of the task. For quick messages, the id of the conversation. */
   taskId: string
 }
 

@@ -91,7 +91,7 @@ export interface WikiChatStartInput {
   repositoryUrl: string
   repositoryPath: string
   branch: string
-  /** Names of the top-level folders. */
+  /** Names of the wiki's top-level folders. */
   wikiDirectories: string[]
   selectedDocumentPath: string
   question: string

@@ -37,7 +37,7 @@ export interface WikiFileResult {
 /** The error if the branch has changed since the document was listed. */
 export const wikiRevisionChanged = 'The WIKI revision changed. Refresh the document and try again.'
 
-/** Requests the documents on a branch of a project's repository. Needs no task worktree. */
+/** Identifies the documents on one branch of a project's repository. They are read without a task's worktree. */
 export interface ProjectWikiRequest {
   projectId: string
   projectName: string
@@ -50,7 +50,7 @@ export interface ProjectWikiRequest {
 
 export interface ProjectWikiFileRequest extends Omit<ProjectWikiRequest, 'refresh'> {
   filePath: string
-  /** The commit from the listing. Reading fails if the branch has changed since. */
+  /** The commit that was listed. Reading fails if the branch has changed since then. */
   revision?: string
   maxBytes?: number
 }

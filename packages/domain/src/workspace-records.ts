@@ -45,7 +45,7 @@ export interface TaskWorkspaceBinding {
   projectId: string
   workflowId: string
   setupMode: string
-  /** Absent means this machine. */
+  /** The machine of the worktree. Absent for this machine. */
   location?: WorkspaceLocation
   /** The older name of `worktreePath`. Older bindings have only this field. */
   repoPath?: string
@@ -271,7 +271,7 @@ export interface TaskGitInfo {
   /** Number of changed files that are not in `changedFiles`. */
   moreChangedFiles?: number
   targetBranch: string
-  /** Absent if there is no worktree. */
+  /** True if the target branch exists on origin. Absent if there is no worktree. */
   targetExists?: boolean
   workingBranch: string
   worktreePath: string
@@ -381,9 +381,9 @@ export interface ProjectCommitLogRequest {
 
 export interface GitCommitLog {
   ok: boolean
-  /** Only in a task's log. */
+  /** The worktree whose commits are listed. Only set in the log of a task. */
   worktreePath?: string
-  /** Only in a project's log. */
+  /** The repository whose commits are listed. Only set in the log of a project. */
   repositoryPath?: string
   ref?: string
   commits: GitCommitRecord[]
@@ -459,13 +459,13 @@ export interface GitOperationResult {
   originalRemoteHead?: string
   backupRef?: string
   operationState?: GitOperationState
-  /** The task's binding after the worktree has switched to another branch. */
+  /** The task's binding to its worktree, updated after the worktree has switched to another branch. */
   taskBinding?: TaskWorkspaceBinding
 }
 
 export interface ProjectRemoteBranchesRequest {
   repositoryUrl: string
-  /** A checkout on this machine that is read instead of the remote. */
+  /** If set, the branches are read from this checkout on this machine instead of the remote. */
   existingRepoPath?: string
 }
 

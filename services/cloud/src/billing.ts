@@ -166,7 +166,8 @@ export function createBilling(store: Store, address: string) {
     },
   }
 
-  /** Charges the user for a request to the gateway. For an image request, `output` is the number of image tokens. */
+  /** Charges the user for a request to the model gateway. For an image request, `output` is the number of image
+   * tokens. */
   function charge(userId: string, model: string, input: number, output: number, image = false): void {
     const user = store.get('users', userId)!
     const cost = costOf(model, input, output, image)

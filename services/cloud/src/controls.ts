@@ -15,8 +15,8 @@ export interface LoggedCall {
   answeredAt?: number
 }
 
-/** Maximum size of the request log. Requests to the gateway contain whole conversations, so a limit on their number
- * would not be enough. */
+/** Maximum size of the request log. Requests to the model gateway contain whole conversations, so a limit on their
+ * number would not be enough. */
 const LOG_BYTES = 20_000_000
 
 type Effect =

@@ -14,9 +14,10 @@ function compare(left: SortKey, right: SortKey): number {
   return 0
 }
 
-/** Returns a page of a list. The cursor contains the time and the sort key of the page's last record. If a record
- * changes and thereby moves to an earlier page before the client has loaded it, a later page still contains it. Set
- * `still` for a list whose records never move: otherwise changed records would be returned twice. */
+/** Returns a page of a list. The cursor contains the time and the sort key of the page's last record. While a client
+ * loads a list, a changed record may move from a later page to one that the client has loaded already. So the next page
+ * also contains such records. Set `still` for a list whose records never move: otherwise changed records would be
+ * returned twice. */
 export function pageOf<Item extends Stored>(
   store: Store,
   query: URLSearchParams,

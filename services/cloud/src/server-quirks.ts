@@ -17,7 +17,7 @@ export interface ServerQuirks {
   hangsUp: boolean
   /** Delay of each response. */
   delayMs: number
-  /** Sends errors without a message, and records without their optional fields. */
+  /** Leaves out the messages of errors, and the optional fields of records. */
   isTerse: boolean
   /** Sorts messages by the time at which the service received them, newest first, instead of by the time at which they
    * were written. */

@@ -238,7 +238,7 @@ function withoutSecrets(body: unknown): unknown {
   return rest
 }
 
-/** The response of a firewall that rejects a request. */
+/** Response of a simulated firewall, for the quirks `wantsName` and `mindsCode`. */
 const barred = new Reply('<h1>Forbidden</h1>', { 'content-type': 'text/html' }, 403)
 const asJson = (text: string, status = 200) => new Reply(text, { 'content-type': 'application/json' }, status)
 

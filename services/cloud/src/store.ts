@@ -30,8 +30,8 @@ import type {
 /** Fields of every record. The store sets the times `made` and `changed`. No two changes have the same time. */
 export interface Stored {
   id: string
-  /** Id of the record that this one belongs to, empty for top-level records. Ids are unique among the records with the
-   * same parent. */
+  /** Id of the record that this record belongs to, such as the project of a workflow. Empty for top-level records. Ids
+   * are unique among the records with the same parent. */
   parent: string
   made: number
   changed: number
@@ -56,14 +56,14 @@ export interface Tables {
       archivedAt?: string | undefined
       archivedByUserId?: string | undefined
     }
-  /** The last display number that was given to a workflow or a task of a project. The parent is the project. */
+  /** The last display number that was given to a workflow or a task of a project. `parent` is the project's id. */
   counters: Stored & { last: number }
-  /** The parent is a project. */
+  /** `parent` is the id of the workflow's project. */
   workflows: Stored &
     Pick<Workflow, 'displayNo' | 'name' | 'description' | 'workflowRules' | 'status'> & {
       creatorUserId: string
     }
-  /** The parent is a workflow. */
+  /** `parent` is the id of the task's workflow. */
   tasks: Stored &
     Required<
       Pick<
@@ -79,23 +79,23 @@ export interface Tables {
         | 'trackingBranch'
       >
     > & { pinnedAt?: string | undefined }
-  /** The parent is a task. */
+  /** `parent` is the id of the todo's task. */
   todos: Stored &
     Pick<TaskTodo, 'title' | 'kind' | 'status' | 'priority' | 'creatorUserId'> & {
       [Field in TodoText]?: string | null | undefined
     } & { resolvedAt?: string | undefined }
-  /** The parent is a task. */
+  /** `parent` is the id of the task in whose conversation the message is. */
   taskMessages: Stored & { message: TaskMessage }
-  /** The parent is a user. */
+  /** Quick-message conversations. `parent` is the id of the user. */
   conversations: Stored & {
     conversation: Omit<QuickMessageConversation, 'id' | `${'created' | 'updated'}At${'' | 'Iso'}`>
     archived: boolean
     /** Time of the last message or change of settings. The page sorts its conversations by this time. */
     usedAt: string
   }
-  /** The parent is a user's conversation. */
+  /** `parent` identifies the user and the conversation (see `messagesOf`). */
   quickMessages: Stored & { message: QuickMessage }
-  /** Remote commands. The parent is the user whose desktops take them. */
+  /** Remote commands (prompts sent from another device). `parent` is the id of the user whose desktops take them. */
   commands: Stored &
     Omit<RemoteCommand, 'id' | 'claimToken'> & {
       status: 'waiting' | 'claimed' | 'command_sent' | 'command_finished' | 'command_failed'
@@ -103,9 +103,9 @@ export interface Tables {
       desktopSessionId: string
       errorMessage?: string | undefined
     }
-  /** The parent is a user. */
+  /** `parent` is the id of the user who has paid. */
   recharges: Stored & Omit<Recharge, 'id' | 'createdAt'>
-  /** Usage of a model by a user. The parent is the user, the id is the model's id. */
+  /** Usage of a model by a user. `parent` is the user's id, `id` the model's id. */
   usage: Stored & {
     textRequestCount: number
     imageRequestCount: number

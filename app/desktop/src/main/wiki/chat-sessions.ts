@@ -132,7 +132,8 @@ export class WikiChatSessionManager {
           promptMode: 'raw',
           threadId: session.threadId || undefined,
           contextResume: createContextResume(said(before), session.threadId),
-          // Codex does not keep an answer that was stopped, so send the last answer again if it has an error.
+          // Codex's thread does not contain an answer that was stopped or failed. So if the last answer has an error,
+          // send it again.
           missedMessages: createContextResume(said(before.slice(-1).filter(({ error }) => error))),
           authToken,
           model,
