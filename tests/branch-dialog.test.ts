@@ -1,5 +1,5 @@
-// The branch to which a task is pushed, in the real application: the dialog by keyboard, and a project whose
-// repository has moved.
+// Choosing the branch to which a task is pushed, in the real application: the dialog with the keyboard alone, and a
+// project whose repository has moved.
 import { execFileSync } from 'node:child_process'
 import { cpSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -33,7 +33,7 @@ async function openDialog(item: string) {
   await task.button('Task Git actions').click()
   await app.page.getByRole('menuitem', { name: item }).click()
   await dialog().waitFor()
-  // Move the mouse away, or it would highlight the branch that appears under it.
+  // Move the mouse pointer away. Otherwise the dialog would highlight the branch that appears under it.
   await app.page.mouse.move(0, 0)
 }
 

@@ -1,4 +1,4 @@
-// Projects and workflows in the columns of the real window, with the keyboard alone.
+// Projects and workflows in the columns of the real window, operated with the keyboard alone.
 import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
@@ -81,7 +81,7 @@ test('a workflow is made, found and chosen, and what the service refuses is said
   await workflows().focus()
   for (let count = 1; count <= 8; count++) {
     await press('Enter')
-    // The empty list opens the dialog for the first workflow directly.
+    // If there is no workflow yet, the dialog for the first one opens directly. Otherwise the button has to be pressed.
     if (count > 1) {
       await page.getByRole('button', { name: 'Create workflow' }).focus()
       await press('Enter')
@@ -147,7 +147,7 @@ test('what was pressed is still under the pointer', async () => {
   await button('Quick Messages').click()
   await pressAndStay(page.getByRole('button', { name: /^New - / }))
   await button('New Project').click()
-  // The dialog says what is missing.
+  // Fields are missing, so the dialog stays open and names them.
   await pressAndStay(button('Create Project'))
   await page.keyboard.press('Escape')
 })
@@ -162,7 +162,7 @@ test('nothing is said to be missing before anybody knows', async () => {
   expect(await page.getByText('No tasks yet.').count()).toBe(0)
   slow.release()
   await page.getByText('No tasks yet.').waitFor()
-  // A workflow needs a project.
+  // Without a project, no workflow can be created.
   await workflows().click()
   expect(await page.getByRole('button', { name: 'Create workflow' }).isDisabled()).toBe(true)
   await press('Escape')

@@ -1,5 +1,5 @@
-// A developer in a company, who starts the application by its icon. The settings of their shell must apply here
-// as well.
+// A developer in a company's network who starts the application by a double click. The proxy and certificate settings
+// of their login shell must apply all the same.
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'

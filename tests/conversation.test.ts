@@ -1,5 +1,5 @@
-// A conversation with thousands of messages on a small test page. What the user is reading must not move,
-// unless the user follows the end.
+// A conversation with thousands of messages on a small test page. The message that the user is reading must not move,
+// unless the user is reading the newest one.
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type {} from '../app/desktop/src/renderer/conversation/testing/page.tsx'
@@ -103,7 +103,7 @@ test('the window finds and selects all that is loaded, and nothing moves for it'
   expect(await view()).toEqual(before)
   const isFound = await page.evaluate(() => {
     const isFound = (window as unknown as { find(text: string): boolean }).find('Message 3')
-    // Scroll to the match, as the browser's own search does.
+    // Scroll to the match. The browser does the same when the user searches the page.
     getSelection()!.anchorNode!.parentElement!.scrollIntoView({ block: 'center' })
     return isFound
   })
@@ -121,7 +121,7 @@ test('a time tells its day unless that is today', async () => {
 
 test('an answer that grows does not hold the reader at its end', async () => {
   await show(messages(1, 300))
-  // A mouse wheel scrolls the view a little in each frame.
+  // Scroll up a little in each frame, as with a mouse wheel, while the answer is growing.
   await page.evaluate(
     async ([messages, answer]) => {
       for (let frame = 1; frame <= 20; frame++) {
@@ -144,7 +144,7 @@ test('while the reader scrolls up, nothing jumps', async () => {
     })
     const number = Number(/\d+/.exec(seen)![0])
     const before = await place(number)
-    // Do not use the mouse wheel: a busy browser sometimes ignores it.
+    // Scroll with a script instead of the mouse wheel, which a busy browser sometimes ignores.
     await scrollBy(-240)
     expect(Math.round((await place(number)) - before)).toBe(240)
   }
@@ -172,7 +172,7 @@ test('earlier messages are asked for near the top, and come in above what is rea
   await scrollBy(-100_000)
   expect(await calls()).toEqual([])
 
-  // If all messages fit into the view, the user cannot scroll, so earlier ones are loaded immediately.
+  // If all messages fit into the view, the user cannot scroll up to load earlier ones. So they are loaded immediately.
   await show([message(1)], { taskId: 'short', hasOlderMessages: true })
   expect(await calls()).toEqual([['older']])
   await show([message(1)], { loadingOlderMessages: true })
@@ -310,7 +310,7 @@ test('a Git operation tells how it went', async () => {
   await show([])
   await operation('failed', { error: 'No space left' })
   expect(await card.innerText()).toMatch(/Failed\s+09:41\s+No space left\s+1 step\s+Looking for changes$/)
-  // Steps that only repeat the error stay closed.
+  // If the steps only repeat the error, their list stays closed.
   await show([])
   await operation('failed', {
     error: 'fatal: No space left',

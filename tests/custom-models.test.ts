@@ -1,4 +1,5 @@
-// Models that the user adds, through the built application and the real Codex, with providers of both kinds.
+// Models that the user adds, in the built application with the real Codex. There are providers with the Responses API
+// and with the Chat Completions API.
 import { execFileSync } from 'node:child_process'
 import { copyFileSync, existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -28,7 +29,7 @@ afterAll(async () => {
   chat?.close()
 })
 
-/** Saves a provider. With `standardModelId` it also gets a model, which has the same id. */
+/** Saves a provider. If `standardModelId` is given, also saves a model with the same id as the provider. */
 const save = (draft: CustomProviderDraft & { id: string }, standardModelId?: string) =>
   turns.app.page.evaluate(
     async ([draft, standardModelId]) => {
@@ -39,7 +40,7 @@ const save = (draft: CustomProviderDraft & { id: string }, standardModelId?: str
     [draft, standardModelId] as const,
   )
 
-/** Returns the files in the home folder that contain the text, except those of the browser. */
+/** Returns the files in the temporary home directory that contain the text, except those of the browser. */
 const filesWith = (text: string) =>
   execFileSync('sh', ['-c', `grep -rlF '${text}' '${turns.app.home}' --exclude-dir=session-data || true`], {
     encoding: 'utf8',
@@ -168,7 +169,7 @@ test.each([
       expect(JSON.stringify((await seen()).states)).toContain('The conversation is too long for this model.')
       const refused = await run(`${words(30_000)}\n@say Never.`, { threadId })
       expect(refused).toMatchObject({ ok: false, error: expect.stringMatching(/^This prompt is too long/) })
-      // A stop also works while the next session starts.
+      // The user can also stop the turn while a new agent session is starting for it.
       const newSessions = async () =>
         (await seen()).lines.filter((line) => line.includes('too long for this'))
       const before = (await newSessions()).length

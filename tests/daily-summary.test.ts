@@ -1,4 +1,4 @@
-// A daily summary of a project, in the real window, with its repository and a real agent.
+// The daily summary of a project in the real window, with a real repository and a real agent.
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
 import { createOrigin } from '../app/desktop/src/main/workspace/testing/repositories.ts'
@@ -30,13 +30,14 @@ test('a project is summed up from its tasks and commits, and the report is there
 
   const { page } = app
   await page.getByRole('button', { name: 'Daily Summary' }).click()
-  // Set the end to tomorrow: a quick range ends with the last full minute, before the work that was just done.
+  // Set the end to tomorrow. The quick ranges end with the last full minute, so they would not include the commits that
+  // were just made.
   const tomorrow = await page.evaluate(() => {
     const now = new Date()
     return new Date(now.getTime() + 86_400_000 - now.getTimezoneOffset() * 60_000).toISOString().slice(0, 16)
   })
   const end = page.getByLabel('End')
-  // One part of a time can be replaced without the others.
+  // The parts of a date can be deleted and set one by one.
   await end.press('Backspace')
   expect(await end.inputValue()).toBe('')
   await end.press('ArrowUp')
@@ -58,7 +59,7 @@ test('a project is summed up from its tasks and commits, and the report is there
   await member.press('Enter')
   await page.getByRole('cell', { name: '@say' }).waitFor()
 
-  // The next report is shown from its top.
+  // When another report is generated, it is shown from its top.
   const place = () => page.locator('.summary-detail').evaluate((detail) => detail.scrollTop)
   expect(await place()).toBeGreaterThan(0)
   await page.getByRole('button', { name: 'Generate' }).click()

@@ -1,4 +1,4 @@
-// Drafts are restored in the real application, however it has ended.
+// Unsent prompts are restored when the real application starts again, however it has ended.
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { build } from '../tools/build.ts'
 import { openApplication } from '../tools/drive.ts'
@@ -44,7 +44,7 @@ test('each task and chat has its own text and pictures again, whatever ended the
     'the end of the session': async () => {
       app.cloud.endSessions('ann@example.com')
       await app.page.getByText('Your session has ended.').waitFor()
-      // The email address is filled in already, and the password field has the focus.
+      // The sign-in form already contains the e-mail address, and the password field has the focus.
       await app.page.keyboard.type('password-1')
       await app.page.keyboard.press('Enter')
     },
@@ -64,7 +64,7 @@ test('each task and chat has its own text and pictures again, whatever ended the
     }
     if (!(await pictures().count())) await paste()
     const isSudden = ending.startsWith('a crash') || ending === 'a kill'
-    // Text of the last half second may be lost.
+    // If the application ends suddenly, the text of the last half second may be lost. So wait longer.
     if (isSudden) await app.page.waitForTimeout(1000)
     await end()
     for (const place of places) {

@@ -1,4 +1,4 @@
-// Users who have set everything to English see no Chinese, neither on the screen nor in their repository.
+// If all settings are English, users see no Chinese text, neither on the screen nor in their repository.
 import { execFileSync } from 'node:child_process'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { build } from '../tools/build.ts'

@@ -1,5 +1,5 @@
-// Documents that would hold up their reader or tell somebody of them, in the real window. Each change of what shows
-// documents has to pass them: add what you find to the folder beside this file.
+// Wiki documents that would block the window or send something to a server, in the real window. Every change of the
+// code that shows documents must pass these tests. To test another document, add it to the folder `hostile-documents`.
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
 import { readdirSync, readFileSync } from 'node:fs'
@@ -17,7 +17,7 @@ declare const quillmere: DesktopBridge
 const folder = join(import.meta.dirname, 'hostile-documents')
 const names = readdirSync(folder)
 const large = {
-  // Each of the elements that are open here is opened again in every paragraph.
+  // Each of these elements is never closed, so the browser opens all of them again in every paragraph.
   'elements.html': `<h1>Elements</h1><p>${Array.from({ length: 500 }, (_, index) => `<b a${index}>`).join('')}${'<p>x'.repeat(2000)}`,
   'assets/styles/blanks.css': `url(${' '.repeat(100_000)}${'url('.repeat(100_000)}`,
   'assets/styles/icons.css': 'a { background: url(../images/icon.png) }\n'.repeat(40),
@@ -33,7 +33,7 @@ const large = {
   'good.html': '<h1>Good</h1>',
   'pictures.html': `<h1>Pictures</h1>${Array.from({ length: 3000 }, (_, index) => `<img src="assets/${index}.png">`).join('')}`,
   'picture.md': '# Picture\n\n![Description](assets/images/circles.svg)',
-  // A few thousand millions of circles.
+  // Nested references that draw a few thousand million circles.
   'assets/images/circles.svg': `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><defs><g id="g0"><circle r="5"/></g>${Array.from(
     { length: 16 },
     (_, index) => `<g id="g${index + 1}">${`<use href="#g${index}"/>`.repeat(4)}</g>`,
@@ -80,7 +80,7 @@ afterAll(async () => {
 
 const open = (name: string) => app.page.getByRole('treeitem', { name, exact: true }).click()
 const heading = () => app.page.frameLocator('.wiki-frame').getByRole('heading')
-/** How long the window answers nobody while a document is open. */
+/** Returns the longest time in milliseconds during which the window did not respond while a document was open. */
 const longestPause = () =>
   app.page.evaluate(async () => {
     let longest = 0
@@ -99,7 +99,7 @@ test.each([...names, 'elements.html', 'pictures.html', 'picture.md'])(
     await open(name)
     if (name === 'picture.md') await app.page.getByText('Description').waitFor()
     else if (name.endsWith('.md')) await app.page.locator('.wiki-markdown details').first().waitFor()
-    // The one document that nobody can ever read.
+    // This document is too large for any browser to show, so do not wait for it.
     else if (name !== 'elements.html') await app.page.locator('.wiki-frame').waitFor()
     expect(await longestPause()).toBeLessThan(5000)
     if (name === 'stylesheets.html')
@@ -107,7 +107,7 @@ test.each([...names, 'elements.html', 'pictures.html', 'picture.md'])(
     if (name === 'way-out.html') expect(await heading().innerText()).toBe('Way out')
     if (name === 'pictures.html') expect(await heading().innerText()).toBe('Pictures')
     expect(await app.page.evaluate(() => document.activeElement?.textContent)).toBe(name)
-    // It would be ended by itself, too, but not soon.
+    // The application would end this document on its own, but only after a long time.
     if (name === 'messages.html') await app.page.getByRole('button', { name: 'Stop' }).click()
     if (name.endsWith('messages.html')) await app.page.getByText('Wiki file is unavailable.').waitFor()
     await open('good.html')

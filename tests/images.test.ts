@@ -66,7 +66,7 @@ test('the folder dialog answers the chosen folder', async () => {
   app.answerDialog(null)
   expect(await choose()).toBeNull()
 
-  // If the button is pressed twice, only one dialog stays open.
+  // If the user presses the button twice, the second dialog replaces the first, which returns null.
   const first = choose()
   const second = choose()
   expect(await first).toBeNull()

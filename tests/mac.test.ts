@@ -1,4 +1,5 @@
-// Behaviour on a Mac: the application keeps running without a window, and its browser is also the user's own.
+// Behaviour on a Mac: the application keeps running without a window, and its browser may be the one that the user
+// uses, too.
 import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
@@ -65,7 +66,8 @@ describe.skipIf(!isInstalled('Xvfb'))('on a Mac', () => {
     await composer.press('Enter')
     await app.page.getByText('Started command').first().waitFor()
     const context = app.page.context()
-    // As when the Mac shuts down: nobody answers the question, and the window must close all the same.
+    // Simulate a shutdown of the Mac, in which nobody responds to the question whether to close the window. The window
+    // must close all the same.
     const asked = app.page.waitForEvent('dialog')
     const closed = app.page.waitForEvent('close')
     await app.page.close({ runBeforeUnload: true })

@@ -1,5 +1,6 @@
-// The main journey, step by step in the real application: sign up, create a project, a workflow and a task, let
-// the agent work, and push its changes. The cloud service simulates all quirks of other services.
+// The main journey, step by step in the real application: sign up, create a project, a workflow and a task, let the
+// agent work, and push its changes. The cloud service behaves in all the ways in which other services may differ
+// (`ServerQuirks`).
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -39,7 +40,7 @@ beforeAll(async () => {
   // Start the SSH host first: it adds an `ssh` program to the search path of the application.
   if (!sshMissing) host = await startSshHost()
   app = await openApplication({ cloud: { quirks } })
-  // Git uses the local repository for the project's URL, on the SSH host as well.
+  // Make Git use the local repository in place of the project's URL, on the SSH host as well.
   git(origin, 'config', '--global', `url.${origin}.insteadOf`, address)
 })
 afterAll(() => app?.close())
@@ -78,13 +79,13 @@ test('a new user makes a project, a workflow and a task with its worktree', asyn
   // The repository was empty, so the application has created the first commit.
   expect(git(origin, 'ls-tree', '--name-only', 'main')).toContain('README.md')
 
-  // There is no workflow yet, so this button opens the dialog for the first one.
+  // There is no workflow yet, so this button opens the dialog that creates the first one.
   await button('Workflows').first().click()
   await fill('Name *', 'Release')
   await press('Save')
   await dialogCloses()
 
-  // The empty screen offers the next step, as the list does.
+  // While there are no tasks, the empty area of the window offers this button, too.
   await button('Create task').last().click()
   await fill('Title *', 'Say hello')
   await fill('Working branch', 'task/hello')
@@ -171,7 +172,8 @@ test('when somebody else has changed the same line, the agent resolves it and bo
   await expect.poll(() => git(origin, 'show', 'main:hello.txt')).toBe('good morning\nhello')
 })
 
-/** Simulates a return to the window. Resolves to true if there is nothing to commit. */
+/** Simulates that the user returns to the window, which then updates the list of changes. Resolves to true if there is
+ * nothing to commit. */
 async function lookAgain(): Promise<boolean> {
   await app.page.evaluate(() => dispatchEvent(new Event('focus')))
   await sleep(300)
@@ -209,7 +211,7 @@ test.skipIf(sshMissing)('the same road leads over an SSH host', async () => {
   await sleep(500)
   expect(statSync(ticks).size).toBe(size)
 
-  // Changes that the user makes with an editor's remote mode or in a terminal.
+  // Simulate changes that the user makes on the host with a terminal or a remote editor. The page must show them.
   rmSync(ticks)
   await expect.poll(lookAgain).toBe(true)
   writeFileSync(join(tree, 'by-hand.txt'), 'here\n')
@@ -246,7 +248,7 @@ test('without a network everything is still there, and with it again the work go
 
 test("the day's log tells of a set-up, a turn and a stop", async () => {
   const begun = new Date().toISOString()
-  // A task from another machine has no worktree here.
+  // This task was created on another machine, so it has no worktree here.
   const call = caller(app.cloud.url, app.cloud.account(ada).session.token)
   const first = async (path: string) => `${path}/${(await call(`GET ${path}`)).body.items[0].id}`
   const workflow = await first(`${await first('/projects')}/workflows`)

@@ -251,7 +251,7 @@ const settled = () =>
   page.evaluate(
     () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(done)))),
   )
-/** Checks that the popover is inside the window and does not cover its trigger. */
+/** Checks that the popover is inside the window and does not cover the button that opens it. */
 const expectInPlace = async (what: string) => {
   await settled()
   const window = page.viewportSize()!

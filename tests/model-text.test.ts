@@ -1,4 +1,4 @@
-// Short texts from models of every kind, and the settings of the user's own agent programs.
+// Short texts, such as commit messages, from models of every kind, and the settings for the user's own agent programs.
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -47,14 +47,14 @@ const save = (paths: LocalRuntimeOverrides) =>
 const tryCodex = (paths: LocalRuntimeOverrides) =>
   turns.app.page.evaluate((paths) => quillmere.agent.testLocalCodexSettings(paths), paths)
 
-/** Creates a shell script that stands for a program of the user. */
+/** Creates a shell script that takes the place of one of the user's programs. */
 function makeProgram(name: string, lines: string): string {
   const path = join(turns.app.home, name)
   writeFileSync(path, `#!/bin/sh\n${lines}\n`, { mode: 0o755 })
   return path
 }
 
-/** Signs the user's own Codex in to the scripted model. */
+/** Signs in the user's own Codex, with the scripted model as its service. */
 function signInToCodex(): void {
   const { cloud, home } = turns.app
   mkdirSync(join(home, '.codex'), { recursive: true })

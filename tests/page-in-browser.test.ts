@@ -57,8 +57,8 @@ test('the page signs in against the service and is signed out by a reload', asyn
   await page.getByRole('button', { name: 'Sign in' }).waitFor()
 })
 
-/** Returns a module of the page, as the page itself has loaded it. The import is a string, so that the test
- * runner does not change it. */
+/** Returns a module of the page: the same instance that the page uses. The import is written as a string, because the
+ * test runner would change other code. */
 const pageModule = <Module>(path: string) =>
   page.evaluateHandle(`import('${path}')`) as Promise<JSHandle<Module>>
 

@@ -1,5 +1,5 @@
-// A prompt from the cloud, from start to end in the built application: the cloud sends it to the page, the real
-// Codex works with a scripted model, and the answer is stored in the cloud.
+// A remote command (a prompt that the user sends from another device) in the built application: the page takes it from
+// the cloud, the real Codex works with a scripted model, and the answer is stored in the cloud.
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -55,7 +55,7 @@ async function openTask(title: string) {
     messages,
     bodies,
     send: (prompt: string) => app.cloud.sendCommand({ taskId: id, prompt }),
-    /** Writes a message as the same user on another machine. */
+    /** Stores a message as if the same user had written it on another machine. */
     sayElsewhere: (body: string) =>
       person(`POST ${path}/${id}/messages`, {
         messages: [
@@ -73,7 +73,7 @@ async function openTask(title: string) {
   }
 }
 const statusOf = (id: string) => app.cloud.commands().find((command) => command.id === id)?.status
-/** Waits until the model gets a prompt. The status of a command changes a moment earlier. */
+/** Waits until the model gets a prompt. The status of the remote command changes a moment earlier. */
 const agentWorksOn = (words: string) =>
   until(() =>
     app.cloud
@@ -85,7 +85,7 @@ test('a prompt is worked on, and its answer tells what changed', async () => {
   const { send, messages, has } = await openTask('work')
   const id = send('@run echo hi > made.txt\n@say Made.')
   await has('assistant: Made.')
-  // The summary of changes follows after the answer, when the worktree has been compared.
+  // The summary of changed files is added to the answer later, once the worktree has been compared.
   await until(async () => (await messages()).at(-1)?.changeSummary?.files[0]?.path === 'made.txt')
   await until(() => statusOf(id) === 'command_finished')
   const next = send('@say Again.')
@@ -127,11 +127,11 @@ test('a prompt waits for the turn before it, and a reload in between loses no an
 test('whoever closes the window is asked while an agent works, and not when the page is loaded anew', async () => {
   const { send, has } = await openTask('cross')
   const asked: Dialog[] = []
-  // Without a listener, the test's browser driver would answer the question itself.
+  // Listen for dialogs: without a listener, Playwright would confirm each of them immediately.
   app.page.on('dialog', (dialog) => asked.push(dialog))
   send('@run until [ -e go ]; do sleep 0.1; done\n@say Done.')
   await agentWorksOn('say Done.')
-  // The browser shows no question for a page that nobody has used.
+  // Click something first: browsers show the question before closing only for a page that the user has used.
   const use = () => app.page.getByText('Projects', { exact: true }).click()
   await use()
   await app.page.reload()
@@ -152,9 +152,9 @@ test('a page that comes back in a new process gets the whole answer', async () =
   send(prompt)
   await agentWorksOn('One two')
   await pause(1500)
-  // Let the turn end before the page has loaded the list with its task.
+  // Delay the list of workflows: the turn should end before the page has loaded the list that contains its task.
   const lists = app.cloud.hold('GET /projects/*/workflows')
-  // The page's process ends, and the application opens its page again.
+  // This ends the page's process. The application then loads its page again.
   await app.page.goto('about:blank').catch(() => {})
   await has('assistant: One two three four five six seven eight nine ten.')
   expect(await bodies()).toHaveLength(2)
@@ -167,8 +167,8 @@ test('after a restart in the middle of a turn the next prompt goes on in the sam
   await agentWorksOn('Never.')
   await app.restart()
   await until(() => statusOf(lost) === 'command_failed')
-  // Commands that are fetched together with the failure report count as sent before the failure. So wait for
-  // the next fetch.
+  // If the page takes another remote command together with reporting the failure, that command counts as sent before
+  // the failure. So wait for the page's next request.
   await pause(500)
   send('@say Back.')
   await has('assistant: Back.')

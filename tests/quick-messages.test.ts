@@ -1,5 +1,5 @@
-// Quick messages in the built application, with the real Codex and a scripted model. The page is reloaded,
-// killed and cut off from the cloud in between.
+// Quick messages in the built application, with the real Codex and a scripted model. In between, the page is reloaded,
+// killed and disconnected from the cloud.
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AuthSession, QuickMessage, QuickMessageConversation } from '@quillmere/domain/cloud-records'
@@ -40,7 +40,7 @@ const titles = () => app.page.locator('.chat-row-main > .cut').allInnerTexts()
 const messages = () => app.page.locator('.message-card > .markdown-message').allInnerTexts()
 const shows = (...expected: string[]) => expect.poll(messages).toEqual(expected)
 
-/** Returns the chats in the cloud and the messages of one of them, by default the newest. */
+/** Returns all chats in the cloud, and the messages of the chat at the index `place`. The newest chat comes first. */
 async function inCloud(place = 0) {
   const call = caller(app.cloud.url, ann.session.token)
   const chats = (await call('GET /quick-message/conversations')).body.items as QuickMessageConversation[]
@@ -86,7 +86,7 @@ test('a chat works in a folder of its own, and its next message waits for the an
   await app.page.getByText('made.txt', { exact: true }).click()
   writeFileSync(join(folders, String(made()), '../go'), '')
   await until(async () => (await inCloud()).bodies.length === 4)
-  // The file that the user is reading stays open.
+  // The preview of the file that the user is reading stays open.
   await app.page.getByRole('region', { name: /^Preview for .*made\.txt$/ }).waitFor()
   await app.page.getByRole('button', { name: 'Hide files' }).click()
   await shows(first, 'Made.', '@say Again.', 'Again.')
@@ -142,7 +142,7 @@ test('a reload in the middle of a turn loses neither its answer nor what waits',
   await send('@say Two.')
   await agentWorksOn('One, in the end.')
   await app.page.reload()
-  // The turn ends although the quick messages are not open.
+  // The turn must end and be stored even though the quick messages are not open.
   await until(async () => (await inCloud()).bodies.at(-1) === 'Two.')
   await openQuickMessages()
   await shows('@run sleep 3\n@say One, in the end.', 'One, in the end.', '@say Two.', 'Two.')
@@ -170,7 +170,8 @@ test('a turn is stopped, and a chat that was written without a network reaches t
   await app.kill('browser')
   await app.cloud.offline(false)
   await app.restart()
-  // The chat before it may have received another message meanwhile, which moves it to the top.
+  // The chat may be the second one: the previous chat may have received another message meanwhile, which moves it to
+  // the top.
   await until(async () => {
     const newest = await Promise.all([inCloud(0), inCloud(1)])
     return newest.some(({ bodies }) => bodies.includes('@say Unheard.'))

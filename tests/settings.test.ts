@@ -100,7 +100,7 @@ test('a model of a new provider is added, tried out and chosen for a new role of
   await shows('API key is already saved locally.')
   await settings().getByLabel('Standard model name').selectOption('Kimi K2.7')
   await fill('Display name', 'Mine')
-  // The chosen model has changed the provider's `wireApi`, which only the provider's own button saves.
+  // The model's test has changed the provider's API type (`wireApi`). Only the provider's own button saves that change.
   await press('Save Provider')
   await press('Save Changes')
   await press('Mine kimi-k2.7')

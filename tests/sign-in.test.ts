@@ -60,7 +60,7 @@ test('a new user signs up with the keyboard alone and is still there after resta
   await page.getByRole('status').waitFor()
   expect(await field('Email').inputValue()).toBe(email)
   expect(cloud.requests('POST /auth/register')).toEqual([])
-  // The field for the code has the focus. A code that is copied from a mail has blanks around it.
+  // The field for the code has the focus. Paste the code with blanks around it, as when it is copied from an e-mail.
   await keyboard.insertText(` ${cloud.emailCode(email, 'register')}\t`)
   await keyboard.press('Enter')
   await shell()
@@ -79,7 +79,7 @@ test('menus and dialogs close one by one and give the focus back', async () => {
   await keyboard.press('Enter')
   const menu = page.getByRole('menu')
   await menu.waitFor()
-  // Arrows wrap at both ends.
+  // In the menu, the arrow keys wrap at both ends.
   for (const key of ['End', 'ArrowDown', 'ArrowUp']) await keyboard.press(key)
   expect(await focused(page)).toBe('Sign out')
   await keyboard.press('Escape')
@@ -93,7 +93,7 @@ test('menus and dialogs close one by one and give the focus back', async () => {
     await keyboard.press('Tab')
     expect(await focused(page)).toBe(expected)
   }
-  // This Escape only cancels a syllable in an input method.
+  // In a text that is being composed with an input method, Escape only cancels the composition. The dialog stays open.
   await page.evaluate(() =>
     document.activeElement!.dispatchEvent(
       new KeyboardEvent('keydown', { key: 'Escape', isComposing: true, bubbles: true }),
@@ -177,9 +177,9 @@ test('a session that ends while the window is open leads to the sign-in screen b
   const { cloud } = app
   await signIn()
   const asked = cloud.requests('GET /me').length
-  // Lists are loaded again when the user returns to the window.
+  // Simulate that the user returns to the window again and again. Each time, the lists are loaded again.
   await app.page.evaluate(() => void setInterval(() => dispatchEvent(new Event('focus')), 100))
-  // A single rejected request does not end the session.
+  // A single rejected request must not sign the user out.
   for (const [count, status] of [401, 403].entries()) {
     cloud.answer('GET /projects', { status })
     await expect.poll(() => cloud.requests('GET /me').length).toBe(asked + count + 1)
@@ -210,7 +210,7 @@ test('a forgotten password is reset; what the service refuses is shown in its wo
   const { page, cloud } = app
   await press('Reset password')
   await field('Email').fill(email)
-  // The response to a request that the user has abandoned does not change the form.
+  // The user leaves the form before the response arrives. The late response must not change the form.
   const late = cloud.hold('POST /auth/email-code/send')
   await press('Send code')
   await late.arrived
@@ -266,7 +266,7 @@ test('neither token nor password lies in any file of the home folder', async () 
   const telling = files
     .map((entry) => join(entry.parentPath, entry.name))
     .filter((file) => {
-      // A temporary file may have been renamed to its final name meanwhile.
+      // The file may be missing: it was a temporary file and has been renamed to its final name meanwhile.
       const content = existsSync(file) ? readFileSync(file, 'latin1') : ''
       return content.includes(token) || content.includes(password)
     })

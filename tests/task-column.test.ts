@@ -71,7 +71,7 @@ test('of thousands of tasks only those around the view exist, each in its place'
   const [first] = await inView()
   expect(await page.locator('.task-card').count()).toBeLessThan(30)
 
-  // Cards above turn out higher than estimated. The visible cards must not move.
+  // The cards above turn out to be higher than estimated. All the same, the visible cards must not move.
   for (let step = 0; step < 40; step++) {
     const top = async () => (await card(first!).boundingBox())!.y
     const before = await top()
@@ -114,7 +114,8 @@ test('a further page leaves the list where it is, also when it fails', async () 
     taskPage.setState('hasMore', true)
   })
   const more = page.getByRole('button', { name: 'Load more' })
-  // The last rows get their real height only when they are visible.
+  // Scroll to the end twice: the last cards get their real height only when they are visible, which makes the list
+  // longer.
   for (let times = 0; times < 2; times++) await scrollTo(10_000)
   const before = await offset()
   await more.click()
@@ -155,7 +156,7 @@ test('a card is worked with the keyboard alone', async () => {
   await page.keyboard.press(' ')
   expect(await page.locator('.task-card.active').innerText()).toContain('#1 Task')
 
-  // The whole list is one Tab stop. The buttons of a card are reached from the card.
+  // The whole list is one Tab stop. The right arrow key moves the focus from a card to its buttons.
   const menuButton = card(1).getByRole('button', { name: 'Task actions' })
   for (const key of ['ArrowUp', 'ArrowUp', 'Tab', 'Shift+Tab']) await page.keyboard.press(key)
   expect(await title(1).evaluate((title) => title === document.activeElement)).toBe(true)

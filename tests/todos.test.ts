@@ -1,4 +1,4 @@
-// The todos of a project, shown next to a task in the real application.
+// The todos of a project in the real application, where they are shown next to a task.
 import type { TaskTodo, TodoInput } from '@quillmere/domain/cloud-records'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
@@ -25,7 +25,7 @@ beforeAll(async () => {
   const tasks = await taskList(ada, ['bob@example.com'])
   const { task } = (await ada(`POST ${tasks}`, { title: 'Docs', type: 'dev', sourceBranch: 'main' })).body
   path = `${tasks}/${task.id}/todos`
-  // Three pages of todos: urgent bugs and ordinary tasks.
+  // Create enough todos for three pages of the list. A quarter of them are urgent bugs, the others are ordinary tasks.
   for (let number = 1; number <= 44; number++) {
     const kind = number % 4 ? 'task' : 'bug'
     await ada(`POST ${path}`, { title: `Todo ${number}`, kind, priority: kind === 'bug' ? 'p0' : 'p2' })
@@ -73,7 +73,7 @@ test('todos are moved along and handed over with the keyboard', async () => {
   await expect.poll(async () => (await stored('Todo 40'))?.ownerUserId).toBe(bob.user.id)
   await expect.poll(focused).toBe('Change owner for Todo 40')
 
-  // When somebody else changes the todo, it moves, and its open list of members moves with it.
+  // If somebody else changes the todo, it moves in the list. Its open menu of members must move with it.
   const owner = button('Change owner for Todo 40')
   await owner.press('Enter')
   const place = async () => {
@@ -135,7 +135,8 @@ test('the details of a todo follow it, and go with it', async () => {
   await app.page.keyboard.press('Enter')
   expect(await stored('Todo 40')).toBeTruthy()
 
-  // In a window of this size the details cover the list and its messages.
+  // In a window of this size, the details cover the list and its error messages. So the details must show the error
+  // themselves.
   await app.page.setViewportSize({ width: 1000, height: 700 })
   const refusal = { status: 500, body: { error: { message: 'Try later.' } } }
   app.cloud.answer('PATCH /projects/*/workflows/*/tasks/*/todos/*', refusal)

@@ -86,7 +86,7 @@ test('an agent lists, writes and changes the todos of its task, whichever that i
   const resolved = JSON.parse((await call('list_task_todos', { status: 'resolved', kind: 'bug' })).text)
   expect(resolved).toMatchObject([{ title: 'Crash', priority: 'p0', status: 'resolved' }])
   expect((await call('update_task_todo', { id: '..', title: 'Taken' })).isError).toBe(true)
-  // The page shows this status as "CLOSED".
+  // "blocked" is rejected, because the page shows todos with this status as "CLOSED".
   expect((await call('update_task_todo', { id, status: 'blocked' })).isError).toBe(true)
   expect(await call('update_task_todo', { id: 'gone', title: 'x' })).toMatchObject({
     isError: true,

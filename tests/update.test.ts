@@ -1,4 +1,4 @@
-// A packaged application updates itself from its feed: real archives, a real restart.
+// A packaged application that installs updates from its feed: with real archives and a real restart.
 import { type ChildProcess, spawn } from 'node:child_process'
 import { generateKeyPairSync } from 'node:crypto'
 import { once } from 'node:events'
@@ -22,10 +22,10 @@ const quillmereHome = join(base, '.quillmere_stage')
 const feed = join(quillmereHome, 'local-cloud', 'binaries')
 const made = join(base, 'made')
 let installed: string
-/** Offers a release in which one file has other content. */
+/** Offers a release in which one file has been replaced by the given content. */
 let offerBroken: (file: string, content: string) => Promise<void>
 const applications: ChildProcess[] = []
-/** Error output, which users see in a terminal. */
+/** What the application has written to its error output, which users see in a terminal. */
 let complaints = ''
 
 beforeAll(async () => {
@@ -73,9 +73,9 @@ function start(environment = ''): void {
 }
 
 test('an application refuses wrong updates, installs the right one and comes back as the new version', async () => {
-  // Left by a download that was killed.
+  // Simulate a folder that a killed download has left.
   mkdirSync(join(installed, 'versions', 'incoming-4194305-x'))
-  // Left by a file manager.
+  // Simulate a file that a file manager has created.
   writeFileSync(join(installed, 'versions', '.DS_Store'), '')
   start()
   const page = await pageOfVersion(quillmereHome, '0.1.0')
@@ -110,7 +110,7 @@ test('an application refuses wrong updates, installs the right one and comes bac
   const states: UpdateState[] = []
   await page.exposeFunction('report', (state: UpdateState) => states.push(state))
   await page.evaluate(() => quillmere.updates.onState((state) => report(state)))
-  // The update must not interrupt a running agent without asking.
+  // While an agent is running, the update must not restart the application.
   await page.evaluate((worktreePath) => {
     const choice = { model: 'claude-opus-4-8-claude-code', thinkingLevel: 'xhigh' }
     const task = { id: 'task', title: 'Task', workingBranch: 'task', prompt: 'Work', worktreePath }
@@ -128,11 +128,11 @@ test('an application refuses wrong updates, installs the right one and comes bac
   expect(progress.slice(0, 2)).toEqual([0, 1])
   expect(progress.at(-1)).toBe(100)
 
-  // A version whose Node does not run on this machine is not installed.
+  // If the Node program of a new version does not run on this machine, the version must not be installed.
   const updateNext = () => next.evaluate(() => quillmere.updates.downloadAndInstall())
   await offerBroken(basename(process.execPath), '#!/bin/sh\nexit 1\n')
   expect(await updateNext()).toMatchObject({ status: 'error', error: /does not run on this machine/ })
-  // If a version exits before its window is open, the previous version starts again.
+  // If a new version exits before its window is open, the previous version must start again.
   await offerBroken(join('main', 'start.js'), 'process.exit(3)\n')
   expect(await updateNext()).toMatchObject({ status: 'installing' })
   await next.waitForEvent('close')
@@ -141,7 +141,7 @@ test('an application refuses wrong updates, installs the right one and comes bac
     'Quillmere 0.3.0-beta.1 could not be started. This is version 0.2.0-beta.1 again.\n',
   )
 
-  // The other environment keeps its running version, also after a restart.
+  // The application of the other environment must keep its version, even after a restart.
   await production.reload()
   expect(await production.evaluate(() => quillmere.version)).toBe('0.1.0')
   const [, other] = applications
@@ -150,7 +150,8 @@ test('an application refuses wrong updates, installs the right one and comes bac
   start('production')
   await pageOfVersion(join(base, '.quillmere'), '0.1.0')
 
-  // If the running version crashes while an update waits for its first start, the update has not failed.
+  // Simulate that the running version crashes after an update was installed, but before the new version has started.
+  // The update has not failed then and must stay.
   const name = (which: string, version: string) =>
     writeFileSync(join(installed, `${which}-production`), `${version}\n`)
   name('previous', '0.1.0')

@@ -1,4 +1,5 @@
-// Pages as agents write them, in the real window. Look at a new one beside the plain browser: add it to the folder.
+// Wiki pages as agents write them, in the real window. Each must look as in a plain browser. To test another page, add
+// it to the folder `wiki-pages`.
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -53,7 +54,7 @@ const scrolled = () =>
     .locator('html')
     .evaluate((root) => root.scrollTop)
 
-/** Opens a page and waits until it is there. */
+/** Opens a wiki page and waits until it is shown. */
 async function open(name: string): Promise<Frame> {
   await row(name).click()
   await inFrame().locator('h1, nav').first().waitFor()
@@ -61,7 +62,7 @@ async function open(name: string): Promise<Frame> {
   return frame!
 }
 
-/** Where each element stands and how it looks. */
+/** Returns the position, size, colours and font size of each element, to compare two renderings of a page. */
 const look = (frame: Pick<Frame, 'evaluate'>) =>
   frame.evaluate(() =>
     [...document.querySelectorAll('html, body, body *:not(script)')].map((element) => {
@@ -106,7 +107,8 @@ test('links, tabs and forms that a page handles itself do what it says, and all 
   await frame.getByPlaceholder('Search').press('Enter')
   await expect.poll(() => frame.locator('output').innerText()).toBe('words')
 
-  // The frame goes with the press, and the browser may then never say that a real one has ended.
+  // Use an artificial click: following a link removes the frame that was clicked, and the browser may then never report
+  // that a real click has ended.
   await (await open('drawing.html')).getByText('Report').dispatchEvent('click')
   await inFrame().getByRole('heading', { name: 'Report' }).waitFor()
   await (await open('drawing.html')).getByText('Architecture').dispatchEvent('click', { ctrlKey: true })
@@ -148,7 +150,7 @@ test('a reader finds the way back, and the page keys go on', async () => {
   expect(await focused()).toBe('wiki-frame')
   await frame.getByRole('link', { name: 'Folder' }).click()
   await inFrame().getByRole('heading', { name: 'Index of the folder' }).waitFor()
-  // From a stylesheet beside it.
+  // The colour comes from a stylesheet in the same folder.
   const color = () =>
     inFrame()
       .locator('h1')
@@ -164,7 +166,8 @@ test('a reader finds the way back, and the page keys go on', async () => {
   await back()
   await expect.poll(scrolled).toBeGreaterThan(300)
 
-  // The images above a part get their heights later.
+  // The images above the heading get their heights only when they have loaded. The view must still end up at the
+  // heading.
   await inFrame().getByRole('link', { name: 'Last part' }).dispatchEvent('click')
   const part = app.page.getByRole('heading', { name: 'Last part' })
   await expect.poll(() => app.page.locator('.wiki-markdown img').count()).toBe(5)
@@ -173,7 +176,7 @@ test('a reader finds the way back, and the page keys go on', async () => {
   await expect.poll(async () => (await part.boundingBox())!.y).toBeGreaterThan(900)
   expect(app.openedOutside()).toEqual([])
 
-  // The last press removes the button.
+  // The button disappears when there is no page left to go back to.
   while (await app.page.getByRole('button', { name: 'Back' }).count()) await back()
   await expect.poll(focused).toContain('wiki-markdown')
 })

@@ -1,4 +1,4 @@
-// A project's documents and the chat about them, in the real window and with a real agent.
+// A project's documents and the chat about them, in the real window with a real agent.
 import { execFileSync } from 'node:child_process'
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -101,7 +101,7 @@ test('a page carries its resources and reaches nothing else; its links lead thro
   await heading('Notes').waitFor()
   const image = page.getByRole('img', { name: 'dot' })
   await expect.poll(() => image.evaluate((node: HTMLImageElement) => node.naturalWidth)).toBe(9)
-  // The next document is shown from its top.
+  // When another document is opened, it is shown from its top.
   await page.getByText('More.').last().scrollIntoViewIfNeeded()
   await row('rules.md').click()
   await expect.poll(async () => (await heading('项目 Wiki 维护规则').boundingBox())?.y).toBeGreaterThan(0)
@@ -116,12 +116,13 @@ test('a refresh brings new documents, and the place is found again', async () =>
   commitAll(other, 'More', { '.quillmere/wiki/new.md': '# Brand new\n' })
   git(other, 'push', '-q', 'origin', 'main', 'main:feature/x')
   await page.getByRole('button', { name: 'Refresh' }).click()
-  // The end of the refresh does not change what the user is typing.
+  // When the refresh ends, it must not change what the user has typed meanwhile.
   const branch = page.getByRole('combobox', { name: 'Branch' })
   await branch.fill('FEATURE')
   await row('new.md').waitFor()
   expect(await branch.inputValue()).toBe('FEATURE')
-  // Searching for a branch does not select one.
+  // Searching for a branch must not select one, neither when the user cancels the search nor when they click a document
+  // instead.
   await page.keyboard.press('Escape')
   expect(await branch.inputValue()).toBe('origin/main')
   await branch.fill('feat')
@@ -138,7 +139,7 @@ test('a refresh brings new documents, and the place is found again', async () =>
   await row('notes.md').click()
   await heading('Notes').waitFor()
   await question().fill('Half a question')
-  // The position is saved after a short pause.
+  // Wait, because the scroll position is saved after a short delay.
   await pause(200)
   await app.restart()
   await show()
@@ -175,7 +176,7 @@ test('an answer goes on while the user is elsewhere', async () => {
   await isIdle()
   expect((await messages()).at(-1)).toBe('It is brand new.')
 
-  // The next question can be typed immediately, and is kept while the wiki is closed.
+  // The next question can be typed immediately after an answer. It must be kept while the wiki is closed.
   await ask('And what is old?\n@say Nothing.')
   await expect.poll(async () => (await messages()).at(-1)).toBe('Nothing.')
   await expect.poll(() => question().evaluate((box) => box === document.activeElement)).toBe(true)
@@ -213,7 +214,7 @@ test('what was said stays, however an answer ends', async () => {
     expect((await messages()).at(-1)).toMatch(
       end === 'crash' ? /^(word0 |The previous response)/ : /^word0 word1 /,
     )
-    // The error is shown below the answer.
+    // The reason for the failure is shown below the part of the answer that has arrived.
     if (end === 'failure') expect((await messages()).at(-1)).toMatch(/^word0 .*\n+\S.* exited/)
   }
   await ask('Still there?\n@say Yes.')

@@ -1,4 +1,4 @@
-// The window, its page and the messages between page and main process, in the real application.
+// The window, its page, and the messages between the page and the main process, in the real application.
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
@@ -102,7 +102,7 @@ test('events arrive before the reply that they precede, and errors in their own 
     seen.push(await quillmere.log.event(null as never).then(String, (error) => error.message))
     return seen
   })
-  // The application also checks for updates by itself.
+  // Remove duplicates, because the application also checks for updates on its own.
   expect([...new Set(order)]).toEqual([
     'event unsupported',
     'reply unsupported',
@@ -113,7 +113,7 @@ test('events arrive before the reply that they precede, and errors in their own 
 test('no answer is too long for the way to the page, nor are several together', async () => {
   const folder = join(app.quillmereHome, 'cache')
   const long = { most: 25_000_000, more: 120_000_000 }
-  // Each quotation mark takes two characters as JSON, and two more when it is sent to the page.
+  // Use quotation marks: each takes two characters as JSON, and two more when the JSON is sent to the page as a string.
   for (const [name, length] of Object.entries(long))
     writeFileSync(join(folder, `${name}.json`), JSON.stringify('"'.repeat(length / 2)))
   const answers = await app.page.evaluate(() =>
@@ -229,7 +229,8 @@ test('a reload starts afresh, and so does a page whose process has crashed', asy
   const session = await page.context().newCDPSession(page)
   session.send('Page.crash').catch(() => {})
   await page.waitForEvent('crash')
-  // The test's connection still sees the crashed page. A new connection sees the new page.
+  // The test's connection to the browser still sees the crashed page. Only a new connection sees the page that replaced
+  // it.
   const port = readFileSync(join(quillmereHome, 'session-data', 'DevToolsActivePort'), 'utf8').split('\n')[0]
   const version = async () => {
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)

@@ -1,5 +1,5 @@
-// Git operations on a task's branch in the built application: the page's bridge, real Git, and an application
-// that is killed.
+// Git operations on a task's branch in the built application, with the page's own bridge and real Git. Some are
+// interrupted by killing the application.
 import { execFileSync, spawnSync } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'

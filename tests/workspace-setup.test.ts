@@ -1,5 +1,5 @@
-// The set-up of a task's worktree in the built application: the page's own bridge, real Git, and an application
-// that is killed.
+// The set-up of a task's worktree in the built application, with the page's own bridge and real Git. Some set-ups are
+// interrupted by killing the application.
 import { execFileSync } from 'node:child_process'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -67,7 +67,8 @@ const input = (taskId: string, place: Partial<WorkspaceSetupInput>): WorkspaceSe
   ...place,
 })
 
-/** Starts a job as the page does: listens first, then recognises the job's events by the returned id. */
+/** Starts a set-up as the page does: subscribes to the events first, because some arrive before the id of the job. Then
+ * selects the job's events by that id. */
 const setUp = (request: WorkspaceSetupInput) =>
   app.page.evaluate(
     (request: string) =>

@@ -1,4 +1,5 @@
-// Only one job runs in a worktree, whatever happens to the page: the real application, real Git, a scripted model.
+// Only one job may run in a worktree at a time, whatever happens to the page. Tested in the real application with real
+// Git and a scripted model.
 import { execFileSync } from 'node:child_process'
 import { chmodSync, existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -30,7 +31,7 @@ const git = (cwd: string, ...args: string[]) =>
     env: { ...process.env, HOME: app.home },
   }).trimEnd()
 
-/** Installs a Git hook that waits until it is released. */
+/** Installs a Git hook that waits until the test releases it. */
 function hold(name: string) {
   const [begun, held] = [join(app.home, `${name}-begun`), join(app.home, `${name}-held`)]
   const hook = join(checkout, '.git', 'hooks', name)
@@ -97,7 +98,7 @@ beforeAll(async () => {
   }
   const bindings = {
     [taskId]: readyBinding({ taskId, projectId, workflowId }, worktree),
-    // The state in which the page leaves a task when it starts a set-up.
+    // The page stores the status "cancelled" when it starts a set-up, in case the set-up never ends.
     [ids.taskId]: { ...readyBinding(ids, ''), setupStatus: 'cancelled' as const },
   }
   await signInWith(app.page, ann, bindings)
@@ -116,7 +117,7 @@ async function reload(title = 'One') {
 const card = (title: string) => app.page.locator('.operation-card', { hasText: title }).last()
 const composer = () => app.page.locator('.task-composer textarea')
 const gitButton = () => app.page.locator('.git-button button')
-/** Sends a prompt without the composer, as a remote command does. */
+/** Sends a prompt directly to the main process, without the composer, as the page does for a remote command. */
 const ask = (prompt: string) =>
   app.page.evaluate(
     (request) => quillmere.agent.startCodexPhase0(JSON.parse(request)),
@@ -226,7 +227,7 @@ test('whoever destroys a task leaves no agent at work', async () => {
     await app.page.getByRole('menuitem', { name: 'Destroy' }).click()
   }
   await destroy()
-  // Pressing Enter alone does not destroy the task.
+  // Pressing Enter alone must not delete the task.
   await app.page.keyboard.press('Enter')
   expect(await app.page.getByRole('alertdialog').count()).toBe(0)
   await destroy()

@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { build } from './build.ts'
 
-/** The result of a benchmark; lower is better. The reference does only what cannot be avoided, or does the same in the
- * simplest way. */
+/** The result of a benchmark; lower is better. `reference` is the same measure for the least that has to be done, or
+ * for the simplest way to do the same. */
 export interface Measure {
   name: string
   ours: number
@@ -13,7 +13,8 @@ export interface Measure {
   unit: string
 }
 
-/** Measures both alternately, so that other load on the machine affects both alike. Returns the medians. */
+/** Measures the application and the reference alternately, so that other load on the machine affects both alike.
+ * Returns the medians. */
 export async function byTurns(
   rounds: number,
   work: { ours: () => Promise<number>; reference: () => Promise<number> },

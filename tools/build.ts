@@ -1,5 +1,5 @@
-// Builds app/desktop/dist and services/cloud/dist, which `npm start`, `drive` and the tests run. Rebuilds only what is
-// stale.
+// Builds app/desktop/dist and services/cloud/dist, which `npm start`, `npm run drive` and the tests run. Rebuilds only
+// what is stale.
 import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import {
@@ -31,10 +31,10 @@ export const cloudScript = join(cloud, 'dist', 'main.js')
 
 interface Step {
   name: string
-  /** Folders and files that the output is built from. A change makes it stale. */
+  /** Folders and files that the output is built from. If one of them changes, the output is stale. */
   sources: string[]
   output: string
-  /** Builds into a new folder, which then replaces the output. */
+  /** Writes the output to `folder`, a new folder that then replaces the old output. */
   run(folder: string): Promise<void> | void
 }
 
@@ -44,7 +44,7 @@ export const node: BuildOptions = {
   format: 'esm',
   target: 'node20',
   logLevel: 'warning',
-  // Bundled CommonJS packages load Node's modules with `require`.
+  // Defines `require` in the output, because bundled CommonJS packages load Node's modules with it.
   banner: {
     js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);",
   },
@@ -96,9 +96,9 @@ const steps: Step[] = [
           entryPoints: [join(source, 'main', 'application.ts')],
           outdir: folder,
           outExtension: { '.js': '.mjs' },
-          // Splits off code that only some machines need, so that it is loaded on demand.
+          // Put code that only some machines need into files of its own, which are loaded on demand.
           splitting: true,
-          // Loads a native library for the operating system from another package, so it cannot be bundled.
+          // Do not bundle this package: it loads a native library for the operating system from another package.
           external: ['@napi-rs/keyring'],
         }),
         esbuild({
@@ -120,7 +120,7 @@ const steps: Step[] = [
     output: join(distFolder, 'page'),
     async run(folder) {
       const { build } = await import('vite')
-      // Build the same page that users get, not a development build, because the tests run it.
+      // Build the page as users get it, not a development build, because the tests should run the same code.
       const { NODE_ENV } = process.env
       process.env.NODE_ENV = 'production'
       await build({
@@ -159,7 +159,8 @@ const steps: Step[] = [
         entryPoints: entries.map((entry) => join(toolServers, entry)),
         outdir: folder,
         splitting: true,
-        // Agents wait for the tool servers at every start. Half of that time is spent reading the script.
+        // Minify, because agents wait for their tool servers at every start, and half of that time is spent reading the
+        // script.
         minify: true,
       })
       // Remove the scripts' file extension. Node then reads their module type from the package.json below.
@@ -187,7 +188,8 @@ const steps: Step[] = [
   },
 ]
 
-/** The start script loads this file while the browser is starting, so it must not be bundled into that script. */
+/** Name of the file with the rest of the application. The start script loads it while the browser is starting, so it
+ * must not be bundled into that script. */
 const rest = 'application.mjs'
 function leaveRest({ onResolve }: PluginBuild): void {
   onResolve({ filter: /^\.\/application\.ts$/ }, () => ({ path: `./${rest}`, external: true }))
@@ -206,7 +208,7 @@ export async function build(): Promise<void> {
   try {
     keepFile(join(distFolder, 'app.json'), `${JSON.stringify(appInfo(), null, 2)}\n`)
     buildResources()
-    // Wait for all steps, even if one fails, before the lock is released.
+    // Wait for all steps, even if one fails: the lock must not be released while a step is still writing.
     const results = await Promise.allSettled(steps.map(runIfStale))
     const failed = results.find((result) => result.status === 'rejected')
     if (failed) throw failed.reason
@@ -215,7 +217,8 @@ export async function build(): Promise<void> {
   }
 }
 
-/** Replaces a file atomically, because an application may be starting. Does nothing if the content is the same. */
+/** Replaces a file atomically: an application that is just starting may be reading it. Does nothing if the content is
+ * the same. */
 function keepFile(path: string, text: string): void {
   if (existsSync(path) && readFileSync(path, 'utf8') === text) return
   writeFileSync(`${path}.new`, text)
@@ -232,7 +235,7 @@ export function appInfo() {
       stdio: ['ignore', 'pipe', 'ignore'],
     }).slice(0, 8)
   } catch {
-    // There is no repository, or Git isn't installed.
+    // Leave `gitCommit` empty: there is no repository, or Git isn't installed.
   }
   return { version, gitCommit, packaged: false }
 }
@@ -249,7 +252,7 @@ function mayWrite(folder: string): boolean {
 const stampOf = ({ name }: Step) => join(distFolder, `${name.replaceAll(' ', '-')}.stamp`)
 const stateOf = ({ sources }: Step) =>
   sourceState([...sources, join(root, 'package-lock.json'), import.meta.filename])
-/** Returns a hash for each build step, which changes with the step's source files. */
+/** Returns a hash for each build step. It changes whenever one of the step's source files changes. */
 export const sourceStates = (): Record<string, string> =>
   Object.fromEntries(steps.map((step) => [step.name, stateOf(step)]))
 const isFresh = (step: Step) =>
@@ -266,7 +269,7 @@ async function runIfStale(step: Step): Promise<void> {
   for (const folder of [fresh, old]) rmSync(folder, { recursive: true, force: true })
   mkdirSync(fresh, { recursive: true })
   await run(fresh)
-  // Replace the folder by renaming, so that an application that is starting never finds half of the output.
+  // Replace the folder by renaming it. Otherwise an application that is just starting could find half of the output.
   if (existsSync(output)) renameSync(output, old)
   renameSync(fresh, output)
   rmSync(old, { recursive: true, force: true })
@@ -289,7 +292,7 @@ function sourceState(paths: string[]): string {
   return hash.digest('hex')
 }
 
-/** Copies the icons and creates a link to the Codex build for this machine, which is too large to copy. */
+/** Copies the icons. Creates a link to the Codex program for this machine, which is too large to copy. */
 function buildResources(): void {
   const resources = join(distFolder, 'resources')
   const own = join(desktop, 'resources')
@@ -305,7 +308,7 @@ function buildResources(): void {
     if (existsSync(link) && realpathSync(link) === realpathSync(join(vendor, triple))) continue
     mkdirSync(dirname(link), { recursive: true })
     rmSync(link, { force: true })
-    // Creating a junction needs no special rights on Windows.
+    // A junction, because creating one needs no special rights on Windows.
     symlinkSync(join(vendor, triple), link, 'junction')
   }
 }

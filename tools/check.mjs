@@ -1,4 +1,5 @@
-// Runs the formatter, linter, type checks and the checks of layers and exports in parallel. Prints only errors.
+// Runs the formatter, the linter, the type checks and the checks in `layers.mjs` and `exports.mjs` in parallel. Prints
+// only errors.
 import { spawn } from 'node:child_process'
 import { installPackages, root } from './prepare.mjs'
 
@@ -20,7 +21,8 @@ const steps = {
   ),
 }
 
-/** Messages that have been printed. An error in shared code is reported by each project that uses it. */
+/** Error messages that have been printed. An error in shared code is reported by each project that uses the code, but
+ * should be printed once. */
 const told = new Set()
 const untold = (output) =>
   output

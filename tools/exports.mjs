@@ -1,5 +1,5 @@
-// Checks that each export is used by another file. If its own file does not use it either, tests don't count as users,
-// because the code would be dead.
+// Checks that each export is used by another file. If the export isn't used in its own file either, uses in tests don't
+// count: apart from the tests, the code would be dead.
 import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -14,7 +14,8 @@ for (const top of ['app/desktop/src', 'app/desktop/mcp', ...Object.values(packag
     if (/\.(tsx?|mjs)$/.test(name) && !name.includes('node_modules'))
       texts.set(join(top, name), readFileSync(join(root, top, name), 'utf8'))
 
-/** Entries consist of a file and a name, such as "tools/build.ts build". "*" stands for all exports of the file. */
+/** The exports that other files import, each as file and name, such as "tools/build.ts build". The name "*" stands for
+ * all exports of a file. */
 const usedByCode = new Set()
 const usedByTests = new Set()
 const imports =
@@ -34,7 +35,8 @@ for (const [file, text] of texts)
   for (const [, kind, name] of text.matchAll(exported)) {
     const isIn = (users) => users.has(`${file} ${name}`) || users.has(`${file} *`)
     const isAlive = /type|interface/.test(kind) || isTest(file) || text.split(name).length > 2
-    // tools/run.mjs imports the tools by file name, so their exports have no visible user.
+    // Skip the tools: tools/run.mjs imports them by a file name that it gets as an argument, so no import of their
+    // exports can be found.
     if (isIn(usedByCode) || (isAlive && isIn(usedByTests)) || file.startsWith('tools')) continue
     wrong++
     console.error(

@@ -6,7 +6,8 @@ import { fileURLToPath } from 'node:url'
 const root = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const source = 'app/desktop/src'
 
-/** The folders of the page, lowest layer first. Each may import from itself and from the folders before it. */
+/** The folders of the page's source, from the lowest layer to the highest. Each may import from itself and from the
+ * folders before it. */
 const page = [
   'brand',
   'lib',
@@ -76,7 +77,7 @@ const roomOf = (file) => Object.keys(rooms).find((room) => file === room || file
 const nameOf = (room) =>
   names[room] ?? `${room.startsWith(`${source}/renderer/`) ? "page's " : ''}${room.split('/').at(-1)}`
 
-// List only these folders, not their parents, where builds may be creating and deleting folders at the same time.
+// Search only these folders. In their parent folders, a build may be creating and deleting folders at the same time.
 const files = [source, 'app/desktop/mcp', 'packages/domain/src', 'services/cloud/src']
   .flatMap((top) =>
     readdirSync(join(root, top), { recursive: true }).map((file) => `${top}/${file.split(sep).join('/')}`),

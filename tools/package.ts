@@ -29,7 +29,7 @@ interface PackageOptions {
   /** The folder in which the package is created. */
   folder: string
   version?: string
-  /** Used in place of the Codex build, which is the largest part of the package. */
+  /** Folder that the package contains in place of the Codex program, which is its largest part. Used by tests. */
   codex?: string
   /** Folder of Git for Windows to include. */
   git?: string
@@ -81,7 +81,7 @@ export async function packageApplication(options: PackageOptions): Promise<strin
   return folder
 }
 
-/** Returns the packages with native code, together with the packages that contain their libraries for this system. */
+/** Returns the packages that contain native code, and the packages with their libraries for this system. */
 function nativePackages(): string[] {
   const names = ['@napi-rs/keyring', ...(process.platform === 'win32' ? ['koffi'] : [])]
   return names.flatMap((name) => {
@@ -91,8 +91,8 @@ function nativePackages(): string[] {
   })
 }
 
-/** Copies the Node executable and checks that the copy runs. Some package managers install a small program that needs a
- * library beside it. */
+/** Copies the Node executable and checks that the copy runs. It may not: some package managers install only a small
+ * program that needs a library beside it. */
 function copyNode(application: string): void {
   const node = join(application, basename(process.execPath))
   copyFileSync(process.execPath, node)
@@ -106,7 +106,7 @@ function copyNode(application: string): void {
 /** Returns the given folder of Git for Windows, or else the installed one. */
 function gitFolder(named: string | undefined): string {
   const installed = findProgram('git.exe', (process.env.PATH ?? '').split(delimiter), ['.exe'])
-  // git.exe is in the folder "cmd", or deeper in "mingw64".
+  // Search upwards: the git.exe that was found is in the subfolder "cmd", or deeper in "mingw64".
   let folder = named ?? (installed ? dirname(installed) : '')
   while (!existsSync(join(folder, 'cmd', 'git.exe'))) {
     if (named || dirname(folder) === folder || !folder)
@@ -118,8 +118,8 @@ function gitFolder(named: string | undefined): string {
   return folder
 }
 
-/** Returns the folders of all packages that the application contains, and deletes the package lists, which are no
- * longer needed. */
+/** Returns the folders of all packages that the application contains. Deletes the package lists that the build has
+ * written into the application's folders: they are needed only here. */
 function takePackages(application: string): string[] {
   const lists = readdirSync(application, { recursive: true, encoding: 'utf8' })
     .filter((file) => basename(file) === packageList)
@@ -130,7 +130,8 @@ function takePackages(application: string): string[] {
   return [...bundled, ...copied].map((folder) => join(root, folder))
 }
 
-/** Checks for settings that look complete, but with which the application could not reach a server or get updates. */
+/** Throws if the build settings look complete, but the application could not reach a server or get updates with
+ * them. */
 function checkSettings(hasFeed: boolean): void {
   if (isLocalBuild()) return
   const { apiBaseUrl, apiBaseUrls, feedPublicKey } = buildSettings
@@ -169,8 +170,8 @@ export async function main(args: string[]): Promise<void> {
     )
 }
 
-/** Returns the path after an option. npm runs this in the repository's root folder, but the path is relative to the
- * folder in which the user ran the command. */
+/** Returns the path that follows an option. The user's path is relative to the folder in which the command was typed,
+ * but npm runs this script in the repository's root folder. */
 function pathAfter(args: string[], option: string): string | undefined {
   const at = args.indexOf(option)
   if (at < 0) return undefined

@@ -1,4 +1,5 @@
-// Entry point of the packaged application. The launcher runs the copy that belongs to the current version.
+// Entry point of the packaged application. Each version contains its own copy, and the launcher runs that of the
+// current version.
 import { basename, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { showConfirmDialog, showFailure } from '../app/desktop/src/host/dialogs.ts'
@@ -18,14 +19,14 @@ const failed = async (error: Error) => {
   await showFailure(error.message)
   return 1
 }
-/** Returns to the previous version after a failed start, because a new release may not run on this machine. Returns
- * false if there is no previous version. */
+/** Makes the previous version current again after a failed start, because a new release may not run on this machine.
+ * Returns false if there is no previous version. */
 async function hasVersionBefore(): Promise<boolean> {
   const failed = basename(currentVersionFolder())
   const version = await rollBack()
   if (!version) return false
-  // After a crash, the failed version's browser takes a moment to exit. Until then, the next start would only open a
-  // window in it.
+  // Wait until the browser of the failed version has exited. Until then, another start would only open a window in that
+  // browser.
   await sleep(1000)
   const text = `Quillmere ${failed} could not be started. This is version ${version} again.`
   console.error(text)

@@ -10,14 +10,16 @@ import { installBrowser, installTestPrograms } from './system.mjs'
 
 const [name, ...args] = process.argv.slice(2)
 try {
-  // A build with a cloud address ignores the variables that select a temporary home folder.
+  // Only a build without a cloud address may run these tools. Any other build ignores the variables that select a
+  // temporary home directory, so it would open the user's own data.
   if (!['start', 'package'].includes(name) && !isLocalBuild())
     throw new Error(
       'With the address of a cloud in packages/domain/src/build-settings.mjs this would open your own Quillmere. Take the address out first.',
     )
-  // Lock the home folder before changing any files that an open application uses.
+  // Lock the application's data folder first: installing and building replace files that an open application uses.
   const home = name === 'start' ? await acquireHomeLock(homeFolder(false), agrees, console.error) : undefined
-  // Install the browser first, because installing the packages takes minutes.
+  // Look for the browser first, and install it if necessary. If that fails, the user learns it before the packages are
+  // installed, which takes minutes.
   if (name === 'start') installBrowser()
   if (name === 'test') installTestPrograms()
   await installPackages(undefined, home !== undefined)
@@ -26,11 +28,11 @@ try {
   const { main } = await import(`./${name}.ts`)
   await main(home ?? args)
 } catch (error) {
-  // Users need only the message, which says what to do. Developers also need the stack trace.
+  // Users who start the application need only the message, which says what to do. Developers also need the stack trace.
   console.error(name === 'start' && error instanceof Error ? error.message : error)
   process.exitCode = 1
 }
-// Exit even if a driving script has left a server or timer running, but write all output first.
+// Exit even if a driving script has left a server or a timer running, but write all output first.
 process.stdout.write('', () => process.exit())
 
 /** Asks the user a question. Returns false if there is no terminal to ask in. */

@@ -9,8 +9,8 @@ const folders = [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin']
 /** @param {string} program */
 export const isInstalled = (program) => folders.some((folder) => existsSync(join(folder, program)))
 
-/** True if packages may be installed without asking: for root on Debian, which is usually a machine set up for
- * development or tests. */
+/** True if system packages may be installed without asking. That is the case for root on Debian, usually on a machine
+ * that was set up for development or tests. */
 const mayInstall = () =>
   process.getuid?.() === 0 && existsSync('/etc/debian_version') && isInstalled('apt-get')
 
@@ -19,7 +19,7 @@ function install(packages) {
   console.error(`Installing ${packages.join(', ')} …`)
   const apt = (...args) =>
     spawnSync('apt-get', ['-qq', ...args], {
-      // Capture the long output, which is only shown if the installation fails.
+      // Capture the long output. It is only shown if the installation fails.
       encoding: 'utf8',
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
     })
@@ -35,7 +35,7 @@ export function installBrowser() {
   install(['chromium', 'zenity'])
 }
 
-/** Each program with its Debian package and the tests that need it. */
+/** Each program with its Debian package and a description of the tests that need it. */
 const testPrograms = [
   ['Xvfb', 'xvfb', 'windows on a display'],
   ['sshd', 'openssh-server', 'work on an SSH host'],
@@ -44,11 +44,12 @@ const testPrograms = [
   ['xdg-open', 'xdg-utils', 'web addresses that leave the window'],
 ]
 
-/** True if Codex can run agents in its sandbox. On Linux it needs user namespaces, which ordinary containers forbid. */
+/** True if Codex can run agents in its sandbox. On Linux, the sandbox needs user namespaces, which ordinary containers
+ * forbid. */
 export const mayShutAgentsIn =
   process.platform !== 'linux' || spawnSync('unshare', ['--user', '--mount', 'true']).status === 0
 
-/** Installs the programs that the tests need. Where that isn't allowed, prints which tests are skipped. */
+/** Installs the programs that the tests need. If that isn't allowed, prints which tests are skipped. */
 export function installTestPrograms() {
   installBrowser()
   if (!mayShutAgentsIn)

@@ -8,7 +8,7 @@ import { installPackages, root } from './prepare.mjs'
 const silenceMinutes = 15
 
 export async function main(args: string[]): Promise<void> {
-  // The application uses the Claude Code that users have installed. The tests install their own.
+  // Install Claude Code for the tests. The application itself uses the one that users have installed.
   await installPackages(join(root, 'tests', 'claude'))
   const [checked, tested] = await Promise.all([
     run('tools/check.mjs'),
@@ -18,8 +18,8 @@ export async function main(args: string[]): Promise<void> {
   process.exitCode = checked && tested ? 0 : 1
 }
 
-/** Runs a script and returns true if it succeeds. There is no limit for the total time, because a machine may be slow,
- * but a script without output for this long is hanging. */
+/** Runs a script and returns true if it succeeds. The total time has no limit, because a machine may be slow. But a
+ * script without output for `silenceMinutes` has hung and is ended. */
 async function run(...args: string[]): Promise<boolean> {
   const env = { ...process.env, ...(process.stdout.isTTY && { FORCE_COLOR: '1' }) }
   const child = spawn(process.execPath, args, { cwd: root, env, stdio: ['ignore', 'pipe', 'pipe'] })

@@ -1,4 +1,4 @@
-// Turns that the real Claude Code starts by itself, as the user sees them.
+// Turns that the real Claude Code starts on its own, as the user sees them.
 import { join } from 'node:path'
 import { afterAll, beforeAll, test } from 'vitest'
 import { build } from '../../tools/build.ts'

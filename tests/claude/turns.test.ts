@@ -21,7 +21,8 @@ type Task = ReturnType<(typeof turns)['makeTask']>
 type CloudTask = Awaited<ReturnType<(typeof turns)['cloudTasks']>>[number]
 
 beforeAll(async () => {
-  // Users install Claude Code themselves. Only these tests need this package.
+  // Claude Code is not one of the application's packages, because users install it themselves. So install it for these
+  // tests.
   await installPackages(import.meta.dirname)
   service = await startModelService()
   if (!sshMissing) host = await startSshHost()
@@ -105,7 +106,8 @@ describe('Stop', () => {
     expect(await next).toMatchObject({ ok: true, finalMessage: 'Next.' })
     expect(await status()).toMatchObject({ running: false })
     expect((await seen()).text).toMatch(/Next\.$/)
-    // The page sends the thread id that it has received, even if the turn was stopped before the thread was saved.
+    // The page sends the thread id that it has received, even if the turn was stopped before Claude Code had saved the
+    // thread.
     const { threadId } = stopped
     expect(await run('@say Last.', { threadId, model: 'claude-fable-5-claude-code' })).toMatchObject({
       ok: true,
@@ -114,15 +116,15 @@ describe('Stop', () => {
   })
 })
 
-/** Returns a step that runs a command in the background. When the command ends, the agent gets its description
- * and follows the steps in it. */
+/** Returns a step that runs a shell command in the background. When the command ends, the agent gets the command's
+ * description and runs the steps in it. */
 const background = (command: string, then = '@say It has ended.') =>
   `@tool Bash ${JSON.stringify({ command, run_in_background: true, description: `Serve\n${then}\n` })}`
 
 const report = (seconds: number, words: string) => background(`sleep ${seconds}`, `@say ${words}`)
 
 test('prompts, stops and changes in any order leave nothing behind', async () => {
-  // In the other permission mode, commands need a check that only the real service can do.
+  // Use this permission mode only. In the other one, Claude Code lets its real model service check each shell command.
   await Promise.all([1, 2].map((number) => storm(turns, number, background, ['full-access'], report)))
 })
 
@@ -155,7 +157,7 @@ test('a turn lasts until the last sub-agent has reported, and no server keeps it
   expect(existsSync(file('done'))).toBe(true)
 })
 
-/** Continues the conversation in a terminal, as the user can do. */
+/** Continues the conversation in a terminal, outside the application, as users can do. */
 async function sayInTerminal(cwd: string, threadId: string): Promise<void> {
   const { stdout } = await runProgram(
     join(import.meta.dirname, 'claude'),
@@ -244,7 +246,7 @@ describe('what it begins by itself', () => {
   })
 })
 
-/** Returns the process ids of the agents of a task. */
+/** Returns the process ids of a task's agents. */
 const agents = (id: string) =>
   processesOf(id).flatMap(({ pid, command }) => (command.includes('--print') ? [pid] : []))
 
@@ -264,7 +266,8 @@ test('it waits for its tests whatever is changed or updated meanwhile, and repor
   expect(agents(id)).toEqual(first)
   await until(async () => (await seen()).text.endsWith('Green.'))
   expect(readFileSync(file('runs'), 'utf8')).toBe('x\n')
-  // Nothing is lost any more when a new process starts, which reads the changed files.
+  // The background command has ended. So a new process can start without losing anything, and it reads the changed
+  // files.
   await until(async () => (await run('@say Three.', { threadId, ...other })).ok)
   expect(agents(id)).not.toEqual(first)
   expect(JSON.stringify(service.requests.at(-1)?.messages)).toMatch(
@@ -317,7 +320,8 @@ describe('our rules', () => {
     for (const prompt of ['@say Two.', '@say Three.']) await next(prompt)
     expect(agents(id)).toEqual(first)
     expect(lastRequest().messages.split('Speak of herons.')).toHaveLength(2)
-    // Only a new process reads CLAUDE.md, so end the command that the agent is waiting for.
+    // Only a new process reads CLAUDE.md, and none starts while the agent is waiting for its background command. So end
+    // that command.
     writeFileSync(file('end'), '')
     await until(async () => (await next('@say Four.')).sessionReused === false)
     expect(lastRequest().messages).toContain('Speak of moorhens.')
@@ -368,7 +372,7 @@ test('it rests between two prompts, and knows what was said or changed elsewhere
   await run('@say Four.', { threadId })
   expect(agent()).not.toBe(third)
   expect(JSON.stringify(service.requests.at(-1))).toContain('Speak of moorhens.')
-  // End the agent before a repair: on Windows a folder in which a process runs cannot be repaired.
+  // A repair ends the agent first: on Windows, a folder in which a process runs cannot be repaired.
   await turns.app.page.evaluate((id) => quillmere.workspace.setupTask({ taskId: id } as never), id)
   expect(agent()).toBeUndefined()
 })
@@ -486,7 +490,7 @@ test('a repository starts programs only for an agent that may do everything; its
   writeFileSync(file('.claude/settings.json'), JSON.stringify({ hooks: { SessionStart: [hook] } }))
   writeFileSync(file('CLAUDE.md'), 'Speak of herons.')
   mkdirSync(file('.claude/skills'))
-  // Generate a text in the same way as a commit message.
+  // Generate a short text in the same way as a commit message.
   const written = await turns.app.page.evaluate(
     (request) => quillmere.agent.generateModelText(JSON.parse(request)),
     JSON.stringify({

@@ -1,4 +1,4 @@
-// The user's own Codex after signing in with another account.
+// The user's own Codex, after the user has signed in with another account.
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -43,7 +43,7 @@ test('the next prompt is paid by the new account, and its conversation goes on',
     }
     const first = await ask('one')
     expect(first.finalMessage).toBe('Paid by Bearer one.')
-    // The file is written again, but the login is the same.
+    // Codex has written its login file again, but with the same account.
     expect(await ask('one', first.threadId)).toMatchObject({ sessionReused: true, threadId: first.threadId })
     const other = await ask('two', first.threadId)
     expect(other).toMatchObject({ ok: true, finalMessage: 'Paid by Bearer two.' })

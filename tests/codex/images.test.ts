@@ -24,7 +24,8 @@ beforeEach(() => {
   })
 })
 
-/** Copies a recorded session file to the folder where Codex stores it. Returns the id of the recorded turn. */
+/** Copies a recorded session file to the folder in which Codex stores such files. Returns the id of the recorded
+ * turn. */
 function sessionFile(recording: string, more = (_turnId: string): object[] => []): string {
   const text = readFileSync(join(import.meta.dirname, 'recordings', `${recording}.rollout.jsonl`), 'utf8')
   const folder = join(codexHome, 'sessions/2027/01/02')
@@ -60,7 +61,8 @@ test('an image that is reported and noted comes once, also in later turns', asyn
 
 test.each(['session-image-generation', 'session-image-server'])('%s is read from the file', async (name) => {
   writeFileSync(join(quillmereGeneratedImagesPath(), 'dot.png'), Buffer.from(png, 'base64'))
-  // After the image, the turn writes much more text and compacts the conversation.
+  // After the image, the turn writes a lot of text and compacts the conversation. So the image is neither near the end
+  // of the file nor in the compacted history.
   const turnId = sessionFile(name, (turn_id) => [
     { payload: { turn_id, output: 'x'.repeat(400_000) } },
     { type: 'compacted', payload: { replacement_history: [{ metadata: { turn_id: 'turn-before' } }] } },

@@ -14,20 +14,21 @@ export interface Ask {
   /** Number of this request within its thread, starting at 1. */
   n: number
   body: ModelRequest
-  /** True if a sub-agent has sent the request. */
+  /** True if a sub-agent has sent this request. */
   sub: boolean
-  /** True for the gpt-5.6 models, whose tools are called from JavaScript and whose sub-agents work differently. */
+  /** True for the gpt-5.6 models. They call their tools from JavaScript, and their sub-agents work differently. */
   scripted: boolean
-  /** Reported length of the conversation in tokens. Codex compacts it above about 230,000. */
+  /** Length of the conversation in tokens, as the response reports it. Above about 230,000, Codex compacts the
+   * conversation. */
   tokens: number
   say(text: string, options?: { delay?: number }): Promise<void>
   call(name: string, args: unknown, namespace?: string): void
   run(command: string): void
-  /** Fails the turn immediately; Codex does not retry. */
+  /** Rejects the request. The turn fails immediately, because Codex does not retry such a request. */
   refuse(message?: string): void
-  /** Authorization header, which identifies the account. */
+  /** The Authorization header, which shows whose account pays for the request. */
   key: string | undefined
-  /** Sends reasoning that only the service can decrypt. */
+  /** Sends encrypted reasoning, which only the service can decrypt. */
   think(sealed: string): void
 }
 

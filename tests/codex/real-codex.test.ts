@@ -1,4 +1,5 @@
-// The session with the real Codex and a scripted model, for behaviour that recordings cannot show.
+// The Codex session of the application with the real Codex and a scripted model. Tests behaviour that recordings cannot
+// show.
 import {
   appendFileSync,
   existsSync,
@@ -39,7 +40,7 @@ afterEach(async () => {
   codex?.gateway.close()
 })
 
-/** Responds as the model. The end of the prompt decides what it does. */
+/** Responds in place of a model. The last part of the conversation decides how. */
 async function play(ask: Ask) {
   const last = JSON.stringify(ask.body.input.at(-1))
   if (ask.sub) return ask.run(writeFor('written-by-collaborator'))
@@ -108,7 +109,7 @@ test('a prompt right after a failed turn is a turn of its own', async () => {
 test('a collaborator of an earlier turn is waited for as long as it works', async () => {
   const sent: [tool: string, args: object][] = [
     ['spawn_agent', { task_name: 'helper', fork_turns: 'none' }],
-    // The sub-agent has finished, and ignores the message.
+    // The sub-agent has finished by then and ignores the message.
     ['send_message', { target: 'helper' }],
     ['followup_task', { target: 'helper' }],
   ]
@@ -220,7 +221,7 @@ test('a compacted thread is told the rules of its repository again, also by a ne
   let session = open('auto')
   await session.start()
   const knowsRules: boolean[] = []
-  // Codex keeps only the last 20,000 tokens of the user's messages.
+  // When Codex compacts a conversation, it keeps only the last 20,000 tokens of the user's messages.
   const long = 'long '.repeat(25_000)
   for (const prompt of ['one', long, 'two', long, 'three']) {
     if (prompt === 'three') {
@@ -326,7 +327,7 @@ test('a disposed session does not begin', async () => {
 test('the next process in a new home waits until a disposed one is gone', async () => {
   const root = makeFolder()
   const log = join(root, 'log')
-  // Never responds, and takes some time to exit.
+  // This program never responds, and takes some time to exit.
   const script = `echo begun >> ${log}; cat > /dev/null; sleep 0.3; echo ended >> ${log}`
   const program = { command: 'sh', args: ['-c', script], cwd: join(root, 'tree') }
   const [first, next] = [openSession(program), openSession(program)]

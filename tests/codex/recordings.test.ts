@@ -1,4 +1,5 @@
-// Recordings of Codex, replayed through the real session. Includes both versions where they differ.
+// Recordings of Codex, replayed to the real session code. If two versions of Codex differ, there is a recording of
+// each.
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -34,7 +35,7 @@ test.each<{ name: string; answer?: string; error?: string; lines?: string[]; age
   { name: 'subagent', answer: threeFiles, agents: 2 },
   { name: 'subagent-v1', answer: threeFiles, agents: 2 },
   { name: 'subagent-outlives-root', answer: 'The collaborator goes on.', agents: 2 },
-  // No event says that the sub-agent has finished, so the session asks Codex.
+  // No event says that this sub-agent has finished, so the session has to ask Codex for its state.
   { name: 'subagent-message', answer: 'All done.', agents: 2 },
   { name: 'error-402', error: noBalance, lines: [`Reconnecting... 1/5: ${noBalance}`] },
   { name: 'elicitation', answer: 'Asked.' },
@@ -52,7 +53,7 @@ test.each<{ name: string; answer?: string; error?: string; lines?: string[]; age
       expect(result.events.at(-1)).toBe('turn completed')
     }
     expect(seen.lines.map(({ message }) => message)).toEqual(expect.arrayContaining(lines))
-    // Only these activities are shown in the bar below the conversation.
+    // Only the activities in the states are shown in the bar below the conversation.
     const activities = seen.states.flatMap(({ activities }) => activities.map(({ message }) => message))
     expect(activities).toEqual(
       expect.arrayContaining(lines.filter((line) => line.startsWith('Reconnecting'))),

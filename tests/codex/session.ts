@@ -24,7 +24,7 @@ interface Program {
   readsOnly?: boolean
 }
 
-/** Opens a real session with any program that uses Codex's protocol. */
+/** Opens a session of the application with any program that speaks Codex's protocol. */
 export function openSession({
   command,
   args,
@@ -62,12 +62,13 @@ export function openSession({
 
 const folders: string[] = []
 afterAll(async () => {
-  // After a session has ended, its last log entries are still being written.
+  // Wait, because the last log entries are still being written after a session has ended.
   await pause(50)
   for (const folder of folders) rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
-/** Creates a folder for a test. It also contains the application's own files, which must not mix with the user's. */
+/** Creates a folder for a test. The application keeps its own data there, too, so that the test does not touch the
+ * user's. */
 export function makeFolder(): string {
   const root = mkdtempSync(join(tmpdir(), 'codex-'))
   folders.push(root)
@@ -76,7 +77,8 @@ export function makeFolder(): string {
   return root
 }
 
-/** Opens a session that runs a recording. The agent's messages with the method `lost` are left out. */
+/** Opens a session that starts a recording instead of Codex. `lost` is the method of the agent's messages that are left
+ * out. */
 export function playRecording(recording: string, lost = '') {
   const player = join(import.meta.dirname, 'replay.mjs')
   const file = join(import.meta.dirname, 'recordings', `${recording}.jsonl`)
@@ -87,7 +89,7 @@ export function playRecording(recording: string, lost = '') {
   })
 }
 
-/** Prepares the real Codex in its own repository, with a scripted model. */
+/** Prepares the real Codex with a scripted model, in a new repository. */
 export async function realCodex(script: (ask: Ask) => unknown, model = scriptedModel) {
   const root = makeFolder()
   const tree = join(root, 'tree')
@@ -127,7 +129,7 @@ export async function realCodex(script: (ask: Ask) => unknown, model = scriptedM
           CODEX_HOME: join(root, 'home'),
           TMPDIR: join(root, 'tmp'),
           TEST_TOKEN: 'token',
-          // Codex looks for plug-ins on the network. This proxy blocks the requests.
+          // Block all requests to the network with a proxy that does not exist: Codex looks for plug-ins there.
           HTTPS_PROXY: 'http://127.0.0.1:9',
           NO_PROXY: '127.0.0.1',
         },
@@ -135,7 +137,7 @@ export async function realCodex(script: (ask: Ask) => unknown, model = scriptedM
   }
 }
 
-/** Returns a command that keeps writing to a file while it runs, from a nested shell. */
+/** Returns a shell command that starts a second shell, which keeps writing to a file while it runs. */
 export const writeFor = (file: string) =>
   `echo begun; bash -c "while true; do date +%s%N > ${file}; sleep 0.05; done"; echo ended`
 
@@ -152,7 +154,7 @@ export async function isWritten(file: string): Promise<boolean> {
   return read() !== before
 }
 
-/** Collects what a turn reports to the page. */
+/** Collects the events that a turn sends to the page. */
 export function listener() {
   const lines: AgentProgressEvent[] = []
   const states: AgentTurnRuntimeState[] = []
@@ -181,7 +183,7 @@ export function listener() {
         tell()
       },
     },
-    /** Resolves when `holds` returns true. */
+    /** Resolves as soon as `holds` returns true. Checks this after every event. */
     until(holds: () => boolean): Promise<void> {
       return new Promise((resolve) => {
         const check = () => {

@@ -1,17 +1,17 @@
-// Counts the prompts that agents have really got, from their requests to the model. Each request contains the
-// whole thread.
+// Counts how often agents have really received each prompt. Reads this from their requests to the model, each of which
+// contains the whole thread.
 import type { LoggedCall } from '../../services/cloud/src/controls.ts'
 import { promptNumber } from './conversation-faults.ts'
 import type { Application } from './conversation-places.ts'
 
 export function followAgents(app: Application) {
   const seen = new WeakSet<LoggedCall>()
-  /** How often each prompt was given, by thread and prompt number. */
+  /** How often each prompt was received, by thread and prompt number. */
   const counts = new Map<string, Map<number, number>>()
-  /** The newest model request for each prompt. */
+  /** The newest request to the model for each prompt. */
   const calls = new Map<number, LoggedCall>()
 
-  /** Processes new requests, because the log deletes old ones. */
+  /** Counts the prompts in new requests. Call this often, because the request log deletes old entries. */
   function read(): void {
     for (const call of app.cloud.requests('POST /model/openai/v1/responses')) {
       if (seen.has(call)) continue
@@ -29,7 +29,7 @@ export function followAgents(app: Application) {
   }
 
   return {
-    /** Returns how often agents were given each prompt. */
+    /** Returns how often agents have received each prompt. */
     runs(): ReadonlyMap<number, number> {
       read()
       const sum = new Map<number, number>()

@@ -1,6 +1,6 @@
-// Sends prompts, stops turns, and changes effort, rules and permissions in a random order. Some commands are
-// left running, and on others the agent reports by itself. Each prompt must get its own answer, each report may
-// arrive once at most, and no process may outlive its task.
+// Sends prompts, stops turns, and changes the effort level, the instructions and the permission mode in a random order.
+// Some shell commands are left running. Others end later, and the agent reports that on its own. Each prompt must get
+// its own answer, each report may arrive only once, and no process may outlive its task.
 import { setTimeout as pause } from 'node:timers/promises'
 import type { AgentTaskTurnRequest } from '@quillmere/domain/agent-turn'
 import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
@@ -10,11 +10,11 @@ import { isQuiet, type openTurns, processesOf, until } from './agent-turns.ts'
 
 declare const quillmere: DesktopBridge
 
-/** Included in each failure message, so that the same steps can be repeated. */
+/** Seed of the random numbers. Each failure message contains it, so that the same steps can be repeated. */
 const stormSeed = Number(process.env.STORM_SEED) || Date.now() % 100_000
 const steps = Number(process.env.STORM_STEPS) || 8
 
-/** Random number generator (Mulberry32). */
+/** Returns a random number generator (Mulberry32) that yields the same numbers for the same seed. */
 function randomFrom(state: number) {
   return () => {
     state = (state + 0x6d2b79f5) | 0
@@ -24,8 +24,9 @@ function randomFrom(state: number) {
   }
 }
 
-/** `leave` returns a step of the scripted model that leaves a command running. `report` is for agents that
- * start turns by themselves: it returns a step whose command is reported with the given words when it ends. */
+/** Runs the random steps in one task. `leave` returns a step of the scripted model that leaves a shell command running.
+ * `report` is for agents that can start turns on their own: it returns a step that runs a command, after whose end the
+ * agent says the given words. */
 export async function storm(
   turns: Pick<Awaited<ReturnType<typeof openTurns>>, 'app' | 'makeTask'>,
   number: number,
@@ -36,7 +37,8 @@ export async function storm(
   const random = randomFrom(stormSeed + number * 7919)
   const pick = <Value>(...values: Value[]) => values[Math.floor(random() * values.length)]!
   const { id, run, stop, file, seen, status } = turns.makeTask(`storm-${number}`)
-  /** Retries while a turn is running that the agent has started by itself, as the page does. */
+  /** Sends a prompt. The agent may be busy with a turn that it has started on its own: then sends the prompt again, as
+   * the page does. */
   async function ask(prompt: string, more: Partial<AgentTaskTurnRequest>) {
     for (;;) {
       const result = await run(prompt, more)
@@ -44,7 +46,8 @@ export async function storm(
       await pause(50)
     }
   }
-  /** Removes reports from an answer: one that arrives at the same time as a prompt becomes part of its answer. */
+  /** Removes reports from an answer. A report that arrives at the same time as a prompt becomes a part of the prompt's
+   * answer. */
   const withoutReports = (text = '') => text.replace(/Report \d+-\d+\.\s*/g, '').trim()
   const story: string[] = []
   const told = () => `STORM_SEED=${stormSeed}\n${story.join('\n')}`

@@ -23,10 +23,12 @@ declare const seen: {
   states: AgentTurnRuntimeState[]
 }
 
-/** Home folder of the opened application. Other test runs may have tasks with the same names. */
+/** Home directory of the opened application. Distinguishes its tasks from those of other test runs, which may have the
+ * same names. */
 let home = ''
 
-/** Opens the application with a signed-in user. Turns use `defaults` unless they specify something else. */
+/** Opens the application with a signed-in user. Turns use the model and effort in `defaults` unless they specify
+ * others. */
 export async function openTurns(
   defaults: Pick<AgentTaskTurnRequest, 'model' | 'thinkingLevel'>,
   env: Record<string, string> = {},
@@ -40,7 +42,7 @@ export async function openTurns(
   }
   const user = signUp('ann@example.com')
 
-  /** Collects the events of all turns in the page. Call this again after each reload. */
+  /** Collects the events of all turns in the page's variable `seen`. Call this again after each reload. */
   const listen = () =>
     app.page.evaluate(() => {
       const all: typeof seen = { progress: [], deltas: [], states: [] }
@@ -51,7 +53,7 @@ export async function openTurns(
     })
   await listen()
 
-  /** Creates tasks in one project of the cloud, with the ids that a turn's request needs. */
+  /** Creates tasks in one project of the cloud. Returns the ids that a request for a turn needs. */
   async function cloudTasks(count: number) {
     const person = caller(app.cloud.url, user.authToken)
     const path = await taskList(person)
@@ -65,7 +67,7 @@ export async function openTurns(
     return Promise.all(made)
   }
 
-  /** Creates a task's folder, with a repository in which the agent works. */
+  /** Creates the folder of a task, with a new repository in which the agent works. */
   function makeTask(id: string, more: Partial<AgentTaskTurnRequest> = {}) {
     const worktreePath = join(app.home, 'trees', id)
     if (!existsSync(worktreePath)) {
@@ -119,7 +121,7 @@ export async function until(holds: () => boolean | Promise<boolean>, limitMs = 6
   }
 }
 
-/** A step of the scripted models: a command that keeps writing to a file while it runs. */
+/** A step of the scripted models: a shell command that keeps writing to the file `ticks` while it runs. */
 export const ticking = '@run while :; do echo tick >> ticks; sleep 0.05; done'
 export const sizeOf = (path: string) => (existsSync(path) ? statSync(path).size : 0)
 export async function isQuiet(path: string) {
@@ -128,8 +130,8 @@ export async function isQuiet(path: string) {
   return sizeOf(path) === size
 }
 
-/** Returns the processes of a task's agent and its tool servers, whose command lines or environments name the
- * task's context file. */
+/** Returns the processes of a task's agent and of its tool servers. They are recognised by the task's context file,
+ * which their command lines or environments contain. */
 export function processesOf(taskId: string) {
   return readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name))

@@ -31,11 +31,12 @@ interface ChatRequest {
 const textOf = (content: ChatRequest['messages'][number]['content']) =>
   typeof content === 'string' ? content : (content ?? []).map((part) => part.text ?? '').join('\n')
 
-/** Starts the service. `limit` is the maximum length of a conversation in characters. With `saysSoLate` the
- * error for a longer one is only in the streamed response, as with some services. */
+/** Starts the service. `limit` is the maximum length of a conversation in characters. If a conversation is longer, the
+ * response is an error. With `saysSoLate`, that error only comes within a streamed response that began without one, as
+ * some services do it. */
 export async function startChatService(key: string, limit = Number.POSITIVE_INFINITY, saysSoLate = false) {
   const requests: ChatRequest[] = []
-  /** Number of requests that the client has closed before the response was complete. */
+  /** Number of requests that the client has cancelled before the response was complete. */
   let closed = 0
   const paused = new Set<string>()
   const server = http.createServer(async (request, response) => {
@@ -121,7 +122,7 @@ export async function startChatService(key: string, limit = Number.POSITIVE_INFI
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
     requests,
     closed: () => closed,
-    /** Changes the limit, as if the user had restarted the model with another one. */
+    /** Changes the maximum length, as if the user had restarted a local model with another setting. */
     setLimit(characters: number) {
       limit = characters
     },

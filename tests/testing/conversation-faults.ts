@@ -1,21 +1,21 @@
-// Finds faults in a conversation of the storm test, and describes each in a sentence. Prompts are numbered, and
-// so is each word of their answers: this reveals missing, repeated and misplaced words.
+// Finds faults in a conversation of the storm test and describes each in a sentence. The prompts are numbered, and so
+// are the words of their answers. This shows missing, repeated and misplaced words.
 
 export interface Prompt {
   number: number
-  /** True for a remote command, which the cloud delivers some time later. */
+  /** True for a remote command (a prompt sent from another device), which the cloud delivers some time later. */
   isCommand: boolean
   words: number
-  /** How long the agent takes to write its answer. */
+  /** How long the model takes to send its answer, in seconds. */
   seconds: number
-  /** Number of words that the agent had written when it was stopped, not counting the last moments. */
+  /** Number of words that the model had sent when the turn was stopped, not counting the last moments. */
   writtenWords: number
-  /** True if a Stop has replaced the waiting prompt with a newer one. */
+  /** True if a Stop may have removed this prompt while it was waiting, because a newer one was waiting, too. */
   mayBeDropped?: boolean
-  /** True if the turn was stopped, or its agent died or lost the network. Such a prompt may have run partly or
+  /** True if the turn was stopped, or if the agent was killed or lost the network. Such a prompt may have run partly or
    * not at all. */
   mayBeCut?: boolean
-  /** True if the agent may start its answer again, because it has lost the network in the middle. */
+  /** True if the agent may have started its answer again, because it lost the network in the middle. */
   mayBeginAgain?: boolean
 }
 
@@ -31,7 +31,7 @@ interface Conversation {
   onDisk: Message[]
   inCloud: Message[]
   onScreen: string[]
-  /** Waiting prompts that are shown to the user. */
+  /** Numbers of the waiting prompts that the page shows. */
   waiting: number[]
   /** True if the Stop button is shown. */
   isBusy: boolean
@@ -46,7 +46,8 @@ export const promptNumber = (text: string): number => Number(/^Prompt (\d+)\./.e
 const answerWords = (number: number, words: number) =>
   Array.from({ length: words }, (_, index) => `w${number}-${index + 1}`)
 
-/** Checks that another machine has the newest messages of the cloud, without gaps. */
+/** Compares the messages on another machine with those in the cloud: that machine must have the newest ones, without
+ * gaps. */
 export function faultsElsewhere(onDisk: Message[], inCloud: Message[]): string[] {
   const texts = (messages: Message[]) => messages.map(({ id, body }) => `${id}: ${body}`)
   const newest = texts(inCloud).slice(-Math.max(onDisk.length, Math.min(inCloud.length, 20)))
@@ -54,7 +55,7 @@ export function faultsElsewhere(onDisk: Message[], inCloud: Message[]): string[]
   return difference ? [`on another machine and in the cloud: ${difference}`] : []
 }
 
-/** Returns the faults of a conversation. `runs` says how often agents were given each prompt. */
+/** Returns the faults of a conversation. `runs` contains how often agents have received each prompt. */
 export function faultsOf(conversation: Conversation, runs: ReadonlyMap<number, number>): string[] {
   const { name, prompts, onDisk, inCloud, onScreen, waiting, isBusy } = conversation
   const faults: string[] = []
@@ -93,7 +94,8 @@ function answerFaults(
   isTyped: (number: number) => boolean,
 ): string[] {
   const start = messages.findIndex(({ role, body }) => role === 'user' && promptNumber(body) === number)
-  // Another machine may run a command at the same time, so only a typed prompt ends the turn.
+  // Another machine may run a remote command at the same time, so only the next typed prompt marks the end of this
+  // turn.
   const next = messages.findIndex(({ body }, index) => index > start && isTyped(promptNumber(body)))
   const turn = messages.slice(start + 1, next < 0 || isCommand ? undefined : next)
   const ofTurn = new RegExp(`\\bw${number}-(\\d+)`, 'g')
@@ -102,9 +104,9 @@ function answerFaults(
     return [`the answer to prompt ${number} stands elsewhere`]
   if (answers.length > 1) return [`the answer to prompt ${number} is in ${answers.length} pieces`]
   const said = [...(answers[0]?.body ?? '').matchAll(ofTurn)].map(([, place]) => Number(place))
-  // The last word may be incomplete.
+  // If the answer was interrupted, its last word may be incomplete.
   const whole = prompt.mayBeCut && said.length > 1 ? said.slice(0, -1) : said
-  // Where the answer starts again, the word before may be incomplete, too.
+  // If the agent has started its answer again, the last word before the new start may be incomplete, too.
   const isNewStart = (index: number) => Boolean(prompt.mayBeginAgain) && index > 0 && whole[index] === 1
   const isInOrder = whole.every(
     (place, index) => place === (whole[index - 1] ?? 0) + 1 || isNewStart(index) || isNewStart(index + 1),
@@ -117,7 +119,8 @@ function answerFaults(
   return []
 }
 
-/** Joins messages that the screen shows in several parts, such as half an answer and the reason why it ended. */
+/** Joins messages that the screen shows in several parts, such as half an answer and, below it, the reason why it
+ * ended. */
 function joinParts(parts: string[], messages: string[]): string[] {
   const left = [...parts]
   const joined = messages.map((message) => {

@@ -1,5 +1,5 @@
-// The tasks and quick messages of a signed-in user. Writes in them, and reads their messages from the screen,
-// the disk and the cloud.
+// The conversations of a signed-in user: tasks and quick messages. Writes prompts in them, and reads their messages
+// from the screen, the disk and the cloud.
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -18,7 +18,7 @@ declare const quillmere: DesktopBridge
 export type Application = Driven & { cloud: Awaited<ReturnType<typeof startCloud>> }
 
 export interface Place {
-  /** Absent for a quick message. */
+  /** The task of the conversation. Absent for a quick message. */
   task?: { id: string; path: string }
   /** The task's title. For a quick message, the beginning of its first prompt. */
   name: string
@@ -51,7 +51,7 @@ export async function openPlaces(app: Application) {
       JSON.stringify(bindings),
     ] as const)
   }
-  /** Signs in with a new session, because a session ends when the user signs out. */
+  /** Signs in with a new session, because signing out has ended the previous one. */
   async function signIn({ page } = app as Driven): Promise<void> {
     const session = JSON.stringify(app.cloud.account(account))
     await page.evaluate((session) => quillmere.session.save(JSON.parse(session), null), session)
@@ -64,8 +64,7 @@ export async function openPlaces(app: Application) {
   const waiting = async () =>
     (await app.page.locator('.queued-requests .cut').allInnerTexts()).map(promptNumber)
 
-  /** Returns the path of a conversation in the cloud, or `undefined` if the cloud does not have the quick
-   * message yet. */
+  /** Returns the API path of a conversation. Returns `undefined` if the cloud does not have the quick message yet. */
   async function pathOf({ task, name }: Place): Promise<string | undefined> {
     if (task) return task.path
     const { body } = await person('GET /quick-message/conversations')
@@ -85,8 +84,8 @@ export async function openPlaces(app: Application) {
     }
   }
 
-  /** Returns the messages on the screen. Scrolls through all of them, because a message is rendered only near
-   * the visible area. */
+  /** Returns all messages of the open conversation. Scrolls through them, because only messages near the visible area
+   * are rendered. */
   async function messagesOnScreen(): Promise<string[]> {
     await app.page.locator('.message-scroller').evaluate(async (view) => {
       const scroll = async (top: number) => {
@@ -101,7 +100,7 @@ export async function openPlaces(app: Application) {
   }
 
   return {
-    /** The tasks, followed by the quick messages that were started. */
+    /** The conversations: first the tasks, then the quick messages that were started. */
     places,
     show,
     waiting,
@@ -133,7 +132,8 @@ export async function openPlaces(app: Application) {
       await button('Sign in').waitFor()
       await signIn()
     },
-    /** Writes as the same user on another machine. Simulated faults of the cloud may affect these requests, too. */
+    /** Stores messages as if the same user had written them on another machine. Simulated faults of the cloud may
+     * affect these requests, too. */
     async writeElsewhere(place: Place, texts: string[]): Promise<void> {
       const messages = texts.map((body, index) => ({
         id: `elsewhere-${body}`,
@@ -141,7 +141,7 @@ export async function openPlaces(app: Application) {
         author: 'Ann',
         body,
         createdAt: '',
-        // The order of messages depends on this time alone.
+        // The page sorts messages by this time alone.
         createdAtIso: new Date(Date.now() + index).toISOString(),
       }))
       try {
@@ -149,7 +149,8 @@ export async function openPlaces(app: Application) {
         if (path) await person(`POST ${path}/messages`, { messages })
       } catch {}
     },
-    /** Sets up a second machine of the same user. Nobody types there, but it also runs remote commands. */
+    /** Prepares a second application as another machine of the same user. Nobody types there, but it also takes remote
+     * commands from the cloud. */
     async openSecond(other: Driven) {
       await setUp(other)
       await signIn(other)
@@ -165,7 +166,7 @@ export async function openPlaces(app: Application) {
     },
     async look(place: Place) {
       await show(place)
-      // Messages from other machines are loaded after a moment.
+      // Wait, because messages from other machines are loaded only after a moment.
       await pause(1000)
       return {
         ...place,

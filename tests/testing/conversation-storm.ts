@@ -1,6 +1,6 @@
-// Sends and stops prompts, switches tasks, reloads, kills processes and cuts the network at random moments, in
-// tasks and quick messages. Then the faults end. The screen, the files, another machine and the cloud are
-// compared with what was sent and with the prompts that agents have really got.
+// Sends and stops prompts, switches between tasks, reloads the page, kills processes and cuts the network at random
+// moments, in tasks and quick messages. Then the faults end. What the screen, the files, another machine and the cloud
+// show is compared with the prompts that were sent and those that agents have really received.
 import { setTimeout as pause } from 'node:timers/promises'
 import { openApplication } from '../../tools/drive.ts'
 import { followAgents } from './agent-runs.ts'
@@ -39,24 +39,24 @@ const calls = [
   'GET /quick-message/conversations',
   'POST /remote-commands/sync',
 ]
-/** How long the page may take to store an answer after its end. */
+/** How long the page may take to store an answer after the model has sent its end. */
 const settleMs = 5000
-/** Time that an answer takes from the model to the page. */
+/** How long a part of an answer may take from the model to the page. */
 const deliveryMs = 2000
-/** How long to wait for a correct state. Idle requests end after 45 seconds, and failed requests are retried
- * after 30 seconds. */
+/** How long to wait until the state is correct. An unanswered request ends after 45 seconds, and a failed one is
+ * retried after 30 seconds. */
 const calmMs = 120_000
 
 interface Storm {
   seed: number
   steps: number
-  /** Actions to choose from. By default all. */
+  /** The actions to choose from. By default, all of them. */
   blows?: readonly Blow[] | undefined
   /** Called with a description of each step. */
   tell: (step: string) => void
 }
 
-/** Runs the storm. Resolves to the faults that remain at the end. */
+/** Runs the test. Resolves to the faults that remain after everything has settled. */
 export async function storm({ seed, steps, blows, tell }: Storm): Promise<string[]> {
   const random = randomNumbers(seed)
   const began = Date.now()
@@ -109,7 +109,7 @@ async function lookEverywhere({ app, user, second, agents }: World): Promise<str
       faults.push(`${place.name}: ${error}`)
     }
   }
-  // The sender of a command must learn how it has ended, unless it still waits for the user.
+  // The device that sent a remote command must learn how it has ended, unless the prompt is still waiting for the user.
   for (const { prompt, status } of app.cloud.commands())
     if (!/finished|failed/.test(status) && !waiting.includes(promptNumber(prompt)))
       faults.push(`the sender of prompt ${promptNumber(prompt)} heard only "${status}"`)
@@ -137,7 +137,7 @@ function blowsOf({
     here = place
   }
 
-  /** Returns a new prompt whose answer differs from all others. */
+  /** Returns a new prompt with its own number, so that its answer differs from all others. */
   function nextPrompt(place: Place, isCommand = false): string {
     const number = ++prompts
     const words = 5 + upTo(60)
@@ -174,7 +174,7 @@ function blowsOf({
     },
     async stop() {
       if (!here || !(await user.isBusy())) return
-      // Of the waiting prompts, a task keeps only the newest.
+      // At a Stop, a task drops all its waiting prompts except the newest.
       const dropped = here.task ? (await user.waiting()).slice(0, -1) : []
       disturb([here])
       for (const prompt of here.prompts) {
@@ -209,7 +209,7 @@ function blowsOf({
     refuse: async () => app.cloud.answer(oneOf(calls), { status: oneOf([429, 500, 503]) }, 1 + upTo(2)),
     lose: async () => app.cloud.cut(oneOf(calls), 1 + upTo(2)),
     delay: async () => app.cloud.delay(oneOf(calls), upTo(3000), 1 + upTo(2)),
-    // The request never gets a response.
+    // This request never gets a response.
     silence: async () => void app.cloud.hold(oneOf(calls)),
     strange: async () =>
       app.cloud.answer(

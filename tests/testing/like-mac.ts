@@ -12,10 +12,10 @@ import { delimiter, join } from 'node:path'
 import { findBrowser } from '../../app/desktop/src/host/find-browser.mjs'
 import { root } from '../../tools/prepare.mjs'
 
-/** Replacements for programs of macOS, by name. Each call is logged in one line. */
+/** Shell scripts that take the place of programs of macOS, by name. Each call is logged in one line. */
 const programs = {
   open: `printf '%s\\n' "$*" >> open.log`,
-  // Arguments of the file dialog: -l JavaScript -e SCRIPT KIND TITLE FOLDER NAME EXTENSIONS
+  // The arguments of the file dialog are: -l JavaScript -e SCRIPT KIND TITLE FOLDER NAME EXTENSIONS
   osascript: `shift 4
 printf '%s\\n' "$*" >> osascript.log
 if [ -n "$3" ] && [ ! -e "$3" ]; then
@@ -35,13 +35,14 @@ os.platform = () => 'darwin'
 os.type = () => 'Darwin'
 `
 
-/** Makes the application believe that it runs on a Mac, where the browser stays open without windows. */
+/** Makes the application behave as on a Mac, where the browser keeps running without a window. */
 export function likeMac() {
   const folder = mkdtempSync(join(tmpdir(), 'mac-'))
   const script = (name: string, body: string) =>
     writeFileSync(join(folder, name), `#!/bin/sh\n${body}\n`, { mode: 0o755 })
   for (const [name, body] of Object.entries(programs)) script(name, `cd '${folder}'\n${body}`)
-  // On Linux the browser stays open only with a test flag, which does not work together with --disable-extensions.
+  // On Linux, the browser keeps running without a window only with a flag for tests. That flag does not work together
+  // with --disable-extensions.
   script(
     'browser',
     `for flag; do
@@ -60,7 +61,7 @@ exec '${findBrowser()}' --keep-alive-for-test "$@"`,
       QUILLMERE_BROWSER: join(folder, 'browser'),
       QUILLMERE_CODEX_BINARY: join(codex, readdirSync(codex)[0]!, 'bin', 'codex'),
     },
-    /** Chooses this path in the next file dialog. */
+    /** Makes the next file dialog return this path. */
     answerDialog(path: string): void {
       writeFileSync(join(folder, 'new'), `${path}\n`)
       renameSync(join(folder, 'new'), join(folder, 'answer'))

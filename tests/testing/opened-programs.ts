@@ -1,19 +1,20 @@
-// Programs that an agent has opened for its user keep running when the agent ends. A command that is still
-// running gets time to clean up.
+// Programs that an agent has opened for the user must keep running when the agent ends. A shell command that is still
+// running must get time to clean up.
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
 import { expect, onTestFinished } from 'vitest'
 import { isAlive } from '../../app/desktop/src/main/shell/alive.ts'
 import { type openTurns, sizeOf, until } from './agent-turns.ts'
 
-/** Like `terraform apply`, the script holds a lock until it has ended in order. `timeout` creates its own
- * process group, and the shell around both exits immediately. */
+/** Two commands with a script that, like `terraform apply`, holds a lock and removes it only if it can end in order.
+ * `timeout` puts the first one in a process group of its own. The shell that started both exits immediately. */
 const applying = '@run timeout 60 sh apply.sh & sh apply.sh; true'
 const applyScript = `trap 'sleep 0.3; echo unlocked >> lock; exit' TERM
 echo locked >> lock
 while :; do sleep 0.05; done`
 
-/** `ways` are the programs with which the agent leaves something running. */
+/** Checks that opened programs keep running and that running shell commands can clean up, both after a Stop and after a
+ * restart. `ways` are the programs with which the agent opens something, such as "setsid". */
 export async function openedProgramsStay(
   { app, listen, makeTask }: Pick<Awaited<ReturnType<typeof openTurns>>, 'app' | 'listen' | 'makeTask'>,
   ways: string[],

@@ -6,7 +6,7 @@ import type { DesktopBridge } from '../../app/desktop/src/bridge/contract.ts'
 
 declare const quillmere: DesktopBridge
 
-/** Waits until the application runs the given version on a home folder. Returns its page. */
+/** Waits until the given version of the application runs with this data folder. Returns its page. */
 export async function pageOfVersion(quillmereHome: string, version: string): Promise<Page> {
   for (;;) {
     try {
@@ -17,7 +17,7 @@ export async function pageOfVersion(quillmereHome: string, version: string): Pro
       if ((await page.evaluate(() => quillmere.version)) === version) return page
       await browser.close()
     } catch {
-      // The application is not open yet, or just closing.
+      // Try again: the application is not open yet, or it is just closing.
     }
     await pause(100)
   }

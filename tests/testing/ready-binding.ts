@@ -5,7 +5,7 @@ import type { DesktopBridge } from '../../app/desktop/src/bridge/contract.ts'
 
 declare const quillmere: DesktopBridge
 
-/** Returns the record that the page stores for a task with a ready worktree. */
+/** Returns the binding of a task whose worktree is ready: the record in which the page stores where the worktree is. */
 export const readyBinding = (
   ids: Pick<TaskWorkspaceBinding, 'taskId' | 'projectId' | 'workflowId'>,
   worktreePath: string,
@@ -25,7 +25,7 @@ export const readyBinding = (
   updatedAt: new Date().toISOString(),
 })
 
-/** Signs in a user whose tasks have these worktrees. Takes effect when the page is loaded again. */
+/** Signs in a user and stores the worktrees of their tasks. Takes effect when the page is loaded again. */
 export const signInWith = (
   page: Page,
   session: AuthSession,

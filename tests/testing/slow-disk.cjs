@@ -1,4 +1,5 @@
-// Loaded with NODE_OPTIONS. Delays flushing files to disk, as on a machine that is busy with a build.
+// Delays flushing files to disk, as on a machine that is busy with a build. Loaded into the application with
+// NODE_OPTIONS.
 const files = require('node:fs/promises')
 const { syncBuiltinESMExports } = require('node:module')
 

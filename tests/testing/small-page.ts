@@ -18,7 +18,7 @@ export async function openSmallPage(path: string, options?: BrowserContextOption
   page.on('pageerror', (error) => problems.push(error.message))
   return {
     page,
-    /** Errors of the page's scripts. */
+    /** Errors that the page's scripts have thrown. */
     problems,
     reload: () => page.goto(new URL(path, server.resolvedUrls!.local[0]).href),
     async close() {

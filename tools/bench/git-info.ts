@@ -1,4 +1,4 @@
-// Reading the Git state of a task's worktree, compared with the three Git commands that this needs at least, run one
+// Reading the Git state of a task's worktree, compared with the three Git commands that are needed at least, run one
 // after another.
 import { execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'

@@ -43,7 +43,8 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
   }
 }
 
-/** Creates tasks with worktrees, named after their conversations. Returns the account that owns them. */
+/** Creates a task with a worktree and a conversation for each entry of `lengths`: the key is the task's title, the
+ * value the number of messages. Returns the account that owns the tasks. */
 export async function openTasks({ cloud, home, page }: Driven, lengths: Record<string, number>) {
   const account = cloud.account({ email: 'ada@example.com', password: 'password-1', displayName: 'Ada' })
   const ada = caller(cloud.url, account.session.token)
@@ -76,7 +77,7 @@ export async function openTasks({ cloud, home, page }: Driven, lengths: Record<s
   return account
 }
 
-/** Measures from the click on the task until its last message is drawn and the page can respond again. */
+/** Measures the time from the click on the task until its last message is drawn and the page can respond again. */
 async function openings({ page }: Driven, rounds: number): Promise<Pick<Measure, 'ours' | 'reference'>> {
   const open = (title: string, last: string) =>
     page.evaluate(
@@ -103,14 +104,15 @@ async function openings({ page }: Driven, rounds: number): Promise<Pick<Measure,
 }
 
 async function turns(app: Driven, rounds: number): Promise<Pick<Measure, 'ours' | 'reference'>> {
-  // The first turn starts the agent, so it isn't measured.
+  // Run a turn in each task first: it starts the agent, which isn't part of the measure.
   for (const title of ['long', 'fresh']) await turnIn(app, title)
   return byTurns(rounds, { ours: () => turnIn(app, 'long'), reference: () => turnIn(app, 'fresh') })
 }
 
 let answers = 0
 
-/** Measures in the page, from pressing Enter until the answer is shown and the next prompt can be sent. */
+/** Runs a turn and returns its time, measured in the page: from pressing Enter until the answer is shown and the next
+ * prompt can be sent. */
 export async function turnIn({ page }: Driven, title: string): Promise<number> {
   const answer = `Answer ${++answers}.`
   await page.locator('.task-card', { hasText: title }).click()

@@ -1,5 +1,5 @@
-// The overhead of using a chat service through the application, and a short text compared with a minimal client of
-// Codex.
+// The time that the application adds when agents use a service with the Chat Completions API, and the time for a short
+// text compared with a minimal client of Codex.
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -38,7 +38,7 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
     }
     const cwd = join(app.home, 'tree')
     mkdirSync(cwd)
-    // Run a turn first: the process of its agent shows how agents are started.
+    // Run a turn first. `startOf` then reads from the agent's process how the application starts agents.
     await app.page.evaluate((turn) => quillmere.agent.startCodexPhase0(turn), {
       ...request,
       id: 'shown',
@@ -74,8 +74,8 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
   }
 }
 
-/** Measures turns through the translator and without it. Each turn runs a command, so it sends two requests to the
- * model. */
+/** Measures turns with and without the translator, which lets Codex use a service with the Chat Completions API. Each
+ * turn runs a shell command, so it sends two requests to the model. */
 async function measureTranslator({ command }: ReturnType<typeof startOf>, short: boolean) {
   const root = mkdtempSync(join(tmpdir(), 'quillmere-bench-'))
   const chat = await startChatService(key)

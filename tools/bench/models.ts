@@ -1,4 +1,4 @@
-// Choosing a model and reading a usage response: how the time grows with the number of models.
+// Choosing a model and reading the response about usage: how the time grows with the number of models.
 
 import { buildAgentRuntimeRegistry } from '@quillmere/domain/build-registry'
 import { buildCustomAgentModelOption } from '@quillmere/domain/custom-models'
@@ -14,7 +14,8 @@ const choice = (providerId: string, modelId: string) => ({
   parameters: { effort: 'low' },
 })
 
-/** Returns a function that builds the registry with `count` models of the user and resolves the last one. */
+/** Returns a function that builds the registry with `count` models that the user has added, and resolves the choice of
+ * the last one. */
 function resolving(count: number) {
   const models = Array.from({ length: count }, (_, index) =>
     buildCustomAgentModelOption({

@@ -30,7 +30,7 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
     { name: `scrolling ${rows} messages, against a plain page`, ...messages, unit },
   ]
 
-  /** Fills the page and measures how it scrolls. `fill` returns the selector of the scrolling element. */
+  /** Opens a test page, fills it and measures how it scrolls. `fill` returns the selector of the scrolling element. */
   async function inBrowser(path: string, fill: (page: Page) => Promise<string>) {
     const small = await openSmallPage(path, { viewport: { width: 900, height: 800 } })
     try {
@@ -50,8 +50,8 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
   }
 }
 
-/** Scrolls up, from the middle of the list and later from the last position, so that the rows were never shown before.
- * Returns the time for all frames. */
+/** Scrolls up through rows that were not shown before: at first from the middle of the list, and in later calls from
+ * where the last one stopped. Returns the time for all frames. */
 async function scroll(page: Page, selector: string, frames: number): Promise<number> {
   await page.bringToFront()
   return page.evaluate(

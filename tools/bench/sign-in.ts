@@ -1,4 +1,4 @@
-// How much time the page adds to the start of the application, and how long it takes to write documents.
+// The time that the page adds to the start of the application, and the time for writing the page's documents.
 import { cpSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

@@ -1,5 +1,5 @@
-// Operations on an SSH host with short and long delays, compared with a single `ssh` that runs the same Git commands in
-// one script.
+// Operations on an SSH host with a short and a long network delay, compared with a single `ssh` that runs the same Git
+// commands in one script.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
@@ -14,7 +14,7 @@ import {
 import { byTurns, type Measure } from '../bench.ts'
 import { fillRepository } from './setup.ts'
 
-/** Runs a command. Asynchronous, because the slow connection to the host is relayed by this process. */
+/** Runs a program without blocking this process, which has to forward the data of the slow connection meanwhile. */
 async function run(command: string, args: string[], input = ''): Promise<void> {
   const child = spawn(command, args, { stdio: ['pipe', 'ignore', 'inherit'] })
   child.stdin.end(input)
@@ -86,7 +86,7 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
       let most = 0
       const create = async () => {
         const before = host.farConnections()
-        // Use a new target, so that the application has no data about the host yet.
+        // Use a new SSH target in each round, so that the application has no cached data about the host.
         const target = `${host.farTarget}-${round}`
         const request = input(target)
         good(await testRemoteSsh({ target }))

@@ -1,4 +1,4 @@
-// The todo table: how the time to open it grows with the number of todos.
+// The table of todos: how the time to open it grows with the number of todos.
 import type { DesktopBridge } from '../../app/desktop/src/bridge/contract.ts'
 import { caller, taskList } from '../../services/cloud/src/testing/people.ts'
 import { byTurns, type Measure } from '../bench.ts'
@@ -36,7 +36,7 @@ async function openTable(count: number) {
   await page.keyboard.press('Escape')
   return {
     close,
-    /** Measures in the page, from the click to the frame that shows the rows. */
+    /** Opens the table and returns the time, measured in the page from the click to the frame that shows the rows. */
     async open(): Promise<number> {
       const time = await page.evaluate(async () => {
         const start = performance.now()

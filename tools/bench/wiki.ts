@@ -16,7 +16,7 @@ const dot = Buffer.from(
   'base64',
 )
 
-/** Each page has images of its own, because the window caches those that it has read. */
+/** Writes the wiki pages. Each has its own images, because the window caches images that it has loaded. */
 function writeWiki(repository: string, rounds: number): void {
   const write = (path: string, content: string | Buffer) => {
     const file = join(repository, '.quillmere', 'wiki', path)

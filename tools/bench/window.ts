@@ -1,4 +1,5 @@
-// The cost of the window host: its start, its calls between page and main process, and its memory.
+// The cost of the browser in which the application shows its window: its start, the calls between page and main
+// process, and its memory.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdtempSync, readFileSync } from 'node:fs'
@@ -25,7 +26,7 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
 }
 
 async function start(rounds: number): Promise<Measure[]> {
-  // If this variable is set, Node first reads additional certificates, which takes up to 50 ms.
+  // Leave this variable empty: otherwise Node first reads additional certificates, which takes up to 50 ms.
   const app = await openApplication({ env: { NODE_EXTRA_CA_CERTS: '' } })
   try {
     const time = await byTurns(rounds, {
@@ -94,7 +95,7 @@ function megabytes(pid: number): number {
   return Number(kilobytes) / 1024
 }
 
-/** Measures calls and events between page and main process, compared with Playwright's own way to do the same. */
+/** Measures calls and events between page and main process. The reference is Playwright's own way to do the same. */
 async function bridge(rounds: number, part: number): Promise<Measure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'quillmere-bench-'))
   process.env.QUILLMERE_HEADLESS = '1'

@@ -14,13 +14,14 @@ interface Application {
   answerDialog(path: string): void
 }
 
-/** Opens a task and waits until its worktree is ready. `files` are the files in the repository. */
+/** Opens a task and waits until its worktree is ready. `files` maps the paths in the new repository to their
+ * contents. */
 export async function openTask(app: Application, files: Record<string, string> = { 'a.txt': 'one\n' }) {
   const { home, cloud } = app
   const address = 'https://git.example.com/mere.git'
   const [origin, seed, folder] = [join(home, 'origin.git'), join(home, 'seed'), join(home, 'my code [new]')]
   for (const made of [origin, seed, folder]) mkdirSync(made)
-  // Makes Git use the local repository for this address.
+  // Makes Git use the local repository `origin` in place of the address on the network.
   writeFileSync(
     join(home, '.gitconfig'),
     `[url "${origin.replaceAll('\\', '/')}"]\n\tinsteadOf = ${address}\n`,

@@ -1,6 +1,6 @@
-// Replaces the file dialog and the program that opens addresses on Windows, where a script on the search path cannot
-// replace a system program. The main process loads this file first. It then runs this file as a program instead of
-// those programs.
+// Replaces the file dialog and the program that opens addresses on Windows, where a script in the search path cannot
+// replace a system program. The main process loads this file at its start. From then on, it runs this file whenever it
+// would start one of those programs.
 const childProcess = require('node:child_process')
 const { appendFileSync, readdirSync, readFileSync, renameSync } = require('node:fs')
 const { syncBuiltinESMExports } = require('node:module')
@@ -8,8 +8,8 @@ const { join } = require('node:path')
 
 const { DRIVE_ANSWERS: answers, DRIVE_ADDRESSES: addresses, DLG_KIND: dialog } = process.env
 
-/** Prints the path for a file dialog. Each answer is a file that contains a path, or an empty file to cancel the
- * dialog. */
+/** Prints the path that a test has chosen for a file dialog. The path is in a file of the folder `answers`. An empty
+ * file cancels the dialog. */
 function answerDialog() {
   const name = readdirSync(answers).find((name) => name.startsWith('answer-'))
   if (!name) return setTimeout(answerDialog, 50)

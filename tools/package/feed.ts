@@ -10,8 +10,8 @@ import { buildSettings } from '@quillmere/domain/build-settings'
 import { systemPrograms } from '../../app/desktop/src/host/system-programs.ts'
 import { type FeedEntry, feedEntryName, type Release } from '../../app/desktop/src/main/shell/updates/feed.ts'
 
-/** Returns the public key to store in the package. If the build settings contain a key, applications accept only
- * updates signed with that one, so any other key is an error. */
+/** Returns the public key to store in the package. If the build settings already contain a key, applications accept
+ * only updates that are signed with that one, so any other key is an error. */
 export function feedKeyFor(key: KeyObject): { feedPublicKey?: string } {
   const { x } = createPublicKey(key.export({ type: 'pkcs8', format: 'pem' })).export({ format: 'jwk' })
   const feedPublicKey = Buffer.from(x!, 'base64url').toString('base64')
@@ -22,20 +22,20 @@ export function feedKeyFor(key: KeyObject): { feedPublicKey?: string } {
   )
 }
 
-/** Writes the archive beside the folder, and the feed entry. */
+/** Writes the archive and the feed entry next to the package's folder. */
 export async function writeFeed(folder: string, version: string, key: KeyObject): Promise<void> {
   const file = `${basename(folder)}.tar.gz`
   const archive = join(dirname(folder), file)
   const tar = spawn(systemPrograms.tar, ['-cf', '-', basename(folder)], {
     cwd: dirname(folder),
-    // Otherwise macOS adds its own files with the attributes of each file.
+    // Without this, macOS would add a file with attributes for each file in the archive.
     env: { ...process.env, COPYFILE_DISABLE: '1' },
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   const exit = new Promise<number | null>((done, fail) => tar.once('error', fail).once('close', done))
   const hash = createHash('sha512')
   const counted = new PassThrough().on('data', (chunk) => hash.update(chunk))
-  // Higher levels take much longer and save only a few percent.
+  // Higher compression levels take much longer and save only a few percent.
   await pipeline(tar.stdout, createGzip({ level: 4 }), counted, createWriteStream(archive))
   if ((await exit) !== 0) throw new Error('tar could not write the archive (see above).')
   const release = JSON.stringify({

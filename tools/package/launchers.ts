@@ -1,5 +1,5 @@
-// Creates the launcher that users double-click, in the format of each system. It starts the version named in the file
-// `current`.
+// Creates the launcher, the file that users double-click to start the application. Each system needs another format.
+// The launcher starts the version that is named in the file `current`.
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { buildSettings } from '@quillmere/domain/build-settings'
@@ -9,8 +9,8 @@ import { root } from '../prepare.mjs'
 const resources = join(root, 'app', 'desktop', 'resources')
 const icon = buildSettings.environment === 'stage' ? 'icon-stage' : 'icon'
 
-/** Writes the launcher. `packaged` is the folder that users get, `installation` the folder inside it that contains the
- * versions. */
+/** Writes the launcher. `packaged` is the folder that users get. `installation` is the folder inside it that contains
+ * the versions. */
 export function writeStart(packaged: string, installation: string): void {
   if (process.platform === 'win32') compileStart(packaged)
   else if (process.platform === 'darwin') writeBundle(installation)
@@ -33,16 +33,17 @@ ${start} "$version/node" "$version/main/packaged.js"`
 function writeBundle(installation: string): void {
   const contents = join(installation, '..')
   mkdirSync(join(contents, 'MacOS'))
-  // The script exits immediately, and the application keeps running in a process group of its own. Otherwise macOS
-  // would not run the script again at the next double-click, but wait for a response of the running one.
+  // The script exits immediately, and the application keeps running in a process group of its own. If the script kept
+  // running, macOS would not run it again at the next double-click, but wait until the running one responds.
   const script = startScript('$(cd "$(dirname "$0")/../Resources" && pwd -P)', 'set -m\n')
   writeFileSync(join(contents, 'MacOS', 'Quillmere'), `${script} > /dev/null 2>&1 &\n`, runnable)
   writeFileSync(join(contents, 'Info.plist'), bundleInfo)
   writeFileSync(join(installation, 'icon.icns'), macIcon(readFileSync(join(resources, `${icon}.png`))))
 }
 
-/** The bundle's Info.plist. It contains no version, because updates change other files of the bundle, but not this one.
- * Without the processor, macOS takes a script for an Intel program and asks to install Rosetta. */
+/** The bundle's Info.plist. It contains no version, because updates replace other files of the bundle, but not this
+ * one. It names the processor: otherwise macOS would take the launcher, which is a script, for an Intel program and ask
+ * to install Rosetta. */
 const bundleInfo = `<?xml version="1.0" encoding="UTF-8"?>
 <!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
 <plist version="1.0">
@@ -59,7 +60,7 @@ const bundleInfo = `<?xml version="1.0" encoding="UTF-8"?>
 </plist>
 `
 
-/** Returns an icon file. The format stores a 512×512 PNG image unchanged, after its type and length. */
+/** Returns the icon in the format of macOS: a PNG image of 512×512 pixels, preceded by its type and length. */
 function macIcon(png: Buffer): Buffer {
   const part = (name: string, content: Buffer) => {
     const head = Buffer.from(`${name}    `, 'latin1')

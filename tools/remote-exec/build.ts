@@ -1,4 +1,5 @@
-// Creates the folder with the command that agents use to run commands on the SSH host of their task.
+// Creates the folder with `quillmere-remote-exec`, the program with which agents run shell commands on the SSH host of
+// their task.
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type BuildOptions, build } from 'esbuild'
@@ -11,8 +12,8 @@ const runnable = { mode: 0o755 }
 export async function buildRemoteExec(folder: string, options: BuildOptions): Promise<void> {
   const client = join(root, 'app', 'desktop', 'src', 'main', 'workspace', 'remote-exec', 'command.ts')
   await build({ ...options, entryPoints: [client], outfile: join(folder, 'command.cjs') })
-  // MSYS_NO_PATHCONV is for Git's shell on Windows, which otherwise converts arguments that look like paths when it
-  // starts a Windows program.
+  // MSYS_NO_PATHCONV is for Git's shell on Windows: without it, that shell changes arguments that look like paths when
+  // it starts a Windows program.
   writeFileSync(
     join(folder, name),
     `#!/bin/sh

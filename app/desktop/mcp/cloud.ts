@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import type { UsageContext } from '@quillmere/domain/agent-turn'
-// Import the namespace, not `z`: `z` also contains the messages in forty languages, which each start of an agent would
-// load.
+// Import the whole package, not its export `z`: `z` also contains the messages in forty languages, which would be
+// loaded whenever an agent starts.
 import * as z from 'zod'
 import { askCloud } from '../src/main/network/ask-cloud.ts'
 import { extractErrorMessage } from '../src/main/network/error-message.ts'
@@ -16,8 +16,8 @@ const usageContext = z.object({
   turnId: z.string().nullish(),
 } satisfies Record<keyof UsageContext, z.ZodType>)
 
-/** Returns the task and turn that the agent is working for. The application rewrites the file when turns start and
- * end. */
+/** Returns the task and turn that the agent is working for. The application rewrites the file whenever a turn starts or
+ * ends. */
 export const readUsageContext = async () =>
   usageContext.parse(JSON.parse(await readFile(process.env.QUILLMERE_USAGE_CONTEXT_FILE ?? '', 'utf8')))
 
@@ -29,10 +29,9 @@ export class CloudError extends Error {
   }
 }
 
-/** Sends a request to the cloud as the signed-in user, like the page. Throws an error with the message of the
- * service. */
+/** Sends a request to the cloud as the signed-in user. Throws an error with the message from the response. */
 export async function callCloud(method: string, path: string, body?: unknown): Promise<unknown> {
-  // If there is no token, send the request anyway: the service returns the right error message.
+  // If there is no token, send the request anyway: the cloud's response then contains the right error message.
   const token = await readFile(QUILLMERE_RUNTIME_TOKEN_FILE ?? '', 'utf8').catch(() => '')
   const { status, body: said } = await askCloud(`${QUILLMERE_API_BASE_URL?.replace(/\/+$/, '')}${path}`, {
     method,

@@ -1,4 +1,4 @@
-// Tool server that lets an agent generate images through the service's gateway.
+// Tool server that lets an agent generate images through Quillmere's model gateway.
 import { randomUUID } from 'node:crypto'
 import { appendFileSync, mkdirSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'

@@ -12,7 +12,7 @@ const fields = {
   title: z.string().min(1),
   detail: text,
   kind,
-  // "blocked" is excluded because the page shows it as "CLOSED".
+  // "blocked" is excluded because the page shows todos with this status as "CLOSED".
   status: z.enum(todoStatuses).exclude(['blocked']).optional(),
   priority: z
     .enum(todoPriorities)
@@ -58,8 +58,8 @@ async function listTodos(path: string, wanted: Record<string, string | undefined
   }
 }
 
-/** Updates a todo. If the current task has no such todo, looks for it in the other tasks of the project, because the
- * user may ask about those, too. */
+/** Updates a todo. If the current task has no todo with this id, searches the project's other tasks, because the user
+ * may ask about their todos, too. */
 async function updateTodo(id: string, changes: object): Promise<unknown> {
   const { project, ...task } = await currentTask()
   const change = (path: string) => callCloud('PATCH', `${path}/${encodeURIComponent(id)}`, changes)
@@ -103,7 +103,7 @@ server.registerTool(
     inputSchema: {
       ...fields,
       title: fields.title.optional(),
-      // "." and ".." would change the path of the request.
+      // Reject "." and "..", which would change the path of the request.
       id: z.string().regex(/[^.]/).describe('As listed'),
     },
   },

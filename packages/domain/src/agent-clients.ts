@@ -3,11 +3,12 @@ import { deepFreeze } from './freeze.ts'
 interface AgentClientRow {
   label: string
   adapterId: string
-  /** The image model that the client brings along, if any. */
+  /** The image model that comes with the client, if any. */
   imageModel: { id: string; label: string; upstreamModelId: string; endpointPath: string } | undefined
   /** True if a conversation can continue with another model or effort. */
   canSwitchModel: boolean
-  /** Paths that the user can set for their own installation, each with the environment variable that holds it. */
+  /** The paths of the user's own installation that the user can set. Maps the name of each path to the environment
+   * variable that can hold it. */
   paths: Record<string, string>
 }
 
@@ -45,7 +46,7 @@ export type AgentAdapterId = (typeof AGENT_CLIENTS)[AgentRuntimeId]['adapterId']
 
 type NamesOf<Paths> = Paths extends unknown ? keyof Paths : never
 type LocalPathName = NamesOf<(typeof AGENT_CLIENTS)[AgentRuntimeId]['paths']>
-/** Paths of the user's own agent programs. */
+/** Paths of the agent programs that the user has installed. */
 export type LocalRuntimePaths = Record<LocalPathName, string>
 export const LOCAL_PATH_VARIABLES: Readonly<LocalRuntimePaths> = Object.assign(
   {},

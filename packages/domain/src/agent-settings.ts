@@ -29,7 +29,7 @@ export interface LocalRuntimeTestResult {
 }
 
 export interface CustomProviderDraft {
-  /** Absent for a new provider. */
+  /** Id of the stored provider. Absent for a new one. */
   id?: string
   label?: string
   baseUrl?: string
@@ -40,7 +40,7 @@ export interface CustomProviderDraft {
 
 export interface CustomProviderModelDraft {
   providerId?: string
-  /** Absent for a new model. */
+  /** Id of the stored model. Absent for a new one. */
   id?: string
   label?: string
   standardModelId?: string

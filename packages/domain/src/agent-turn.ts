@@ -5,7 +5,7 @@ import type { AgentExecutionProvider, AgentSelection } from './selection.ts'
 import type { ImageAttachment } from './shell-records.ts'
 import type { WorkspaceLocation } from './workspace-records.ts'
 
-/** Returns false for test tasks: they write nothing into the repository, so they get no project wiki either. */
+/** Returns false for test tasks: they must not change the repository, so no wiki documents are created there. */
 export const shouldInitializeTaskWiki = (taskType?: string): boolean => taskType !== 'test'
 
 // The state of a running turn
@@ -22,12 +22,12 @@ export type AgentTurnOutcome = 'completed' | 'failed' | 'cancelled'
 export type AgentTurnPhase =
   'starting_runtime' | 'waiting_response' | 'streaming_response' | 'stopping' | 'stalled' | AgentTurnOutcome
 
-/** One agent of a turn: the main one or a collaborator that it started. Times are epoch milliseconds. */
+/** One agent of a turn: the main one or a sub-agent that it started. Times are epoch milliseconds. */
 export interface AgentRun {
   agentId: string
   role: 'main' | 'subagent'
   parentAgentId?: string
-  /** Path such as "/root/subagent-1". Only collaborators have one. */
+  /** Path such as "/root/subagent-1". Only sub-agents have one. */
   agentPath?: string
   threadId?: string
   turnId?: string
@@ -148,7 +148,7 @@ export interface AgentTaskTurnRequest extends ModelChoice {
   projectId?: string
   workflowId?: string
   title: string
-  /** "test" changes the rules that the agent gets. */
+  /** With "test", the agent also gets the instructions for test tasks. */
   type?: string
   workingBranch: string
   /** The commit that is checked out, if the worktree is on no branch. */
@@ -163,13 +163,13 @@ export interface AgentTaskTurnRequest extends ModelChoice {
   promptContext?: string
   /** Id of the prompt in the turn's job. With it, the job keeps the result until a page has acknowledged it. */
   promptId?: string
-  /** "raw" sends the prompt unchanged, without the rules of a task. */
+  /** "raw" sends the prompt unchanged, without Quillmere's instructions for tasks. */
   promptMode?: 'raw'
   threadId?: string
   sessionId?: string
-  /** Earlier messages, for a new thread. */
+  /** Earlier messages of the conversation, for an agent that starts a new thread. */
   contextResume?: ContextResume
-  /** Messages that a resumed thread has not seen, or may have lost. */
+  /** Messages that the agent has not seen, or may have lost, in a thread that it resumes. */
   missedMessages?: ContextResume
   authToken: string
   permissionMode?: AgentPermissionMode
@@ -179,7 +179,7 @@ export interface AgentTaskTurnRequest extends ModelChoice {
 export type QuickMessageWorkspace =
   { kind: 'local'; path?: string } | { kind: 'ssh'; target: string; path: string; proxyPath?: string }
 
-/** The folder that belongs to a single conversation. */
+/** The folder in which the agent works for one quick-message conversation. */
 export interface QuickMessageWorkspaceFolder {
   ok: boolean
   path: string
@@ -191,7 +191,7 @@ export interface QuickMessageTurnRequest extends ModelChoice {
   authToken: string
   conversationId: string
   prompt: string
-  /** See `AgentTaskTurnRequest`. */
+  /** Id of the prompt in the turn's job, as in `AgentTaskTurnRequest`. */
   promptId?: string
   threadId?: string
   workspace?: QuickMessageWorkspace
@@ -243,7 +243,7 @@ export interface AgentTurnResult {
   /** The progress texts of this request, in order. */
   events: string[]
   finalMessage?: string
-  /** Set if the final message is incomplete. */
+  /** Set if the final message is incomplete. Contains the reason. */
   truncatedBy?: TruncationReason
   attachments?: ImageAttachment[]
   error?: string
@@ -267,7 +267,7 @@ export interface AgentTurnStatus {
   cwd?: string
   model?: string
   provider?: AgentExecutionProvider
-  /** Set while a turn is running. */
+  /** The current state. Set while a turn is running. */
   runtime?: AgentTurnRuntimeState
   /** The final state of the last turn. Set while no turn is running. */
   lastTerminalRuntime?: AgentTurnRuntimeState
@@ -286,7 +286,8 @@ interface ProgressLine {
   level: AgentProgressLevel
   message: string
   threadId?: string
-  /** The method of the agent's notification that caused this line. `itemType` is the type of its item. */
+  /** The method of the agent's notification from which this progress line was made. `itemType` is the type of the item
+   * in that notification. */
   sourceMethod?: string
   itemType?: string
 }
@@ -304,7 +305,7 @@ export interface AssistantDelta {
   taskId: string
   threadId?: string
   delta: string
-  /** Start of the piece in the turn's answer, in characters. Always set for the page. */
+  /** Position of `delta` in the whole answer, in characters. Always set when the page receives it. */
   offset?: number
 }
 export interface QuickMessageAssistantDelta {

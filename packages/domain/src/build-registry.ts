@@ -47,7 +47,8 @@ export function legacyAgentModelPath(
   return option && providerModelPathForLegacyModel(option)
 }
 
-/** Returns the display name of the agent client that runs a choice. Codex runs all choices that name no client. */
+/** Returns the display name of the agent client that runs a model choice. A choice that names no client runs with
+ * Codex. */
 export function clientOfChoice({
   selection,
   model = '',
@@ -166,8 +167,8 @@ function imageGenerationPolicy(option: AgentModelOption, path: ProviderModelPath
   }
 }
 
-/** Returns the image model that belongs to an agent model: the client's own one for local models, a single gateway
- * model for all managed models, and none for custom models. */
+/** Returns the image model that belongs to an agent model. For the user's own clients, it is the client's image model.
+ * For all models of Quillmere's gateway, it is the same gateway model. Custom models have none. */
 function imageModelOf({ provider }: AgentModelOption, runtimeId: AgentRuntimeId) {
   const { imageModel } = AGENT_CLIENTS[runtimeId]
   const common: Pick<ProviderModel, 'availability' | 'capabilities' | 'parameters' | 'defaultParameters'> = {

@@ -19,7 +19,7 @@ export const buildSettings = {
 }
 
 /** True for a build without API addresses, which uses a cloud service on this machine. Only such a build reads the
- * environment variables that change its home folder, cloud and debugging port. */
+ * environment variables that change the application's data folder, its cloud address and its debugging port. */
 export function isLocalBuild() {
   const { apiBaseUrl, apiBaseUrls } = buildSettings
   return !apiBaseUrl && !apiBaseUrls.stage && !apiBaseUrls.production

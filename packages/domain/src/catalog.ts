@@ -17,11 +17,11 @@ export type EffortLevelId = 'low' | 'medium' | 'high' | 'xhigh' | 'max' | 'ultra
 export interface EffortLevel {
   id: EffortLevelId
   label: string
-  /** The value that the agent client gets. Mostly the same as `id`. */
+  /** The name that the agent client has for this effort level. Mostly the same as `id`. */
   upstreamThinkingLevel: string
 }
 
-/** Providers that are reached through the service's own model gateway and billed to the user's balance. */
+/** Providers that are reached through Quillmere's model gateway and billed to the user's Quillmere balance. */
 type ManagedProviderId = 'zevavaduvu' | 'openrouter' | 'skyhope'
 export type AgentModelProviderId = ManagedProviderId | LocalProviderId | 'custom'
 
@@ -112,7 +112,8 @@ const managed =
   })
 const zevaVadUvu = managed('zevavaduvu')
 const skyHope = managed('skyhope')
-/** `upstreamModel` is our own id here: the gateway knows these models by our ids, not by the provider's names. */
+/** `upstreamModel` is Quillmere's own model id here: the gateway knows these models by that id, not by the provider's
+ * name. */
 const openRouter = (row: Omit<ManagedRow<'openrouter'>, 'upstreamModel'>) =>
   managed('openrouter')({ ...row, upstreamModel: row.id })
 type LocalRow = Row & { id: string }

@@ -19,7 +19,7 @@ export function createKeyedChain() {
 export function createStaleGuard() {
   let newest = 0
   return {
-    /** Starts a request. The returned function returns true while no newer request has started. */
+    /** Starts a request. Returns a function that returns true while no newer request has started. */
     begin(): () => boolean {
       const mine = ++newest
       return () => mine === newest

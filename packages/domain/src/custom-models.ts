@@ -9,7 +9,7 @@ import {
 import { deepFreeze } from './freeze.ts'
 import { usdTextTokenPricing } from './prices.ts'
 
-/** The two APIs of OpenAI-compatible services: responses and chat completions. */
+/** The two APIs of OpenAI-compatible services: the Responses API and the Chat Completions API. */
 export type WireApi = 'responses' | 'chat'
 
 /** A template for the models that a user adds. */
@@ -55,12 +55,12 @@ export interface CustomModelProvider {
   models: CustomProviderModel[]
 }
 
-/** A record as the main process stores it. The key is never sent to the page. */
+/** A record with the API key, as the main process stores it. The key is never sent to the page. */
 export type WithApiKey<Record> = Record & { apiKey?: string }
-/** A record as the page gets it: it says only whether there is a key. */
+/** A record without the API key, as the page gets it. It only says whether there is a key. */
 export type WithKeyMark<Record> = Record & { hasApiKey: boolean }
 
-/** Templates for models. The first one is the fallback for an unknown template id. */
+/** Templates for the models that users add. The first one is used if a model's template id is unknown. */
 export const STANDARD_CUSTOM_MODEL_CATALOG: readonly StandardCustomModel[] = deepFreeze([
   {
     id: 'gpt-5.4',
@@ -122,8 +122,8 @@ const version = 'v\\d+(?:(?:alpha|beta)\\d*)?'
 const namesVersion = new RegExp(`/${version}(?:/|$)`)
 const hasVersionTwice = new RegExp(`(/${version}(?:/[^/]+)?)/v1$`)
 
-/** Normalizes the base URL of an OpenAI-compatible service. The result ends in "/v1" unless the URL already contains a
- * version. Some stored URLs have both: their "/v1" is removed. */
+/** Normalizes the base URL of an OpenAI-compatible service. Appends "/v1" unless the URL already contains a version.
+ * Some stored URLs have a version and "/v1" after it: that "/v1" is removed. */
 export function normalizeCustomBaseUrl(baseUrl: string): string {
   const base = baseUrl.trim().replace(/\/+$/, '').replace(hasVersionTwice, '$1')
   return base === '' || namesVersion.test(base) ? base : `${base}/v1`

@@ -1,5 +1,5 @@
-/** Freezes a shared value with everything in it, so that code that tries to change it throws. A store of the page that
- * gets a frozen value works on a copy. */
+/** Freezes a shared value and everything in it, so that code that tries to change it throws. A SolidJS store that gets
+ * a frozen value works on a copy. */
 export function deepFreeze<T>(value: T): T {
   if (typeof value !== 'object' || value === null || Object.isFrozen(value)) return value
   Object.freeze(value)

@@ -8,7 +8,8 @@ const advice =
   'hint: Updates were rejected because the tip of your current branch is behind\nhint: its remote'
 const lockAdvice = '\n\nAnother git process seems to be running in this repository, e.g.\nan editor opened by'
 
-/** Output as Git, and the programs that it starts, print it. */
+/** Output as Git and the programs that it starts print it. Each row contains the expected kind and sentence, then the
+ * output. */
 test.each([
   [
     'no-repository',
@@ -100,7 +101,7 @@ test.each([
     'The branch has a file of the same name as one that is new here: b c.txt. Move yours out of the worktree, then try again.',
     "error: Untracked working tree file 'b c.txt' would be overwritten by merge.",
   ],
-  // The reason comes before Git's own message, or Git prints none.
+  // In these outputs, the reason comes from another program, before Git's own message.
   [
     'other',
     'ssh: Could not resolve hostname nohost: Name or service not known',
@@ -206,7 +207,8 @@ test.each([
     `Cloning into '/code/a'...\nHost key verification failed.\r\n${noAccess}`,
     /^The server is new to this machine\. Run `git ls-remote git@example\.com:a\.git` once in a terminal, accept/,
   ],
-  // An address that a colleague entered must not be offered as a command to paste into a shell.
+  // The address may come from somebody else and contain a shell command. So it must not be part of the command that the
+  // user is told to run.
   [
     'git ls-remote -- git@example.com:a;reboot failed with code 128: ',
     `Host key verification failed.\n${noAccess}`,
@@ -240,6 +242,6 @@ test.each([
 ])('a remote that lets nobody in is told with what opens it: %s%s', (command, output, expected) => {
   const { sentence, details } = readGitFailure(command + output)
   expect(sentence).toMatch(expected)
-  // Cards store only the details and parse them again.
+  // The card of an operation stores only the details, from which the page gets the sentence again.
   expect(readGitFailure(details).sentence).toBe(sentence)
 })

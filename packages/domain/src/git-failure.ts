@@ -1,15 +1,15 @@
 import { formatPathList } from './text.ts'
 
-/** A parsed failure of a Git command. Git prints the reason somewhere between its progress, its advice and the command
- * itself, so all code that needs the reason or shows it uses this. */
+/** The parsed message of a failed Git command. Git prints the reason somewhere between its progress, its advice and the
+ * command itself. So all code that shows or checks the reason reads it from this record. */
 export interface GitFailure {
   kind: GitFailureKind
   /** The reason in one line. */
   sentence: string
-  /** The whole output without the command, the progress and the standard advice. Where the remedy depends on the
-   * command, this is the same as `sentence`. */
+  /** Git's output without the command, the progress and the standard advice. Same as `sentence` if that tells the user
+   * how to get access to a remote. */
   details: string
-  /** The locked file, or the files in the way. */
+  /** For the kind "locked" the lock file. For "in-the-way" the files that Git would overwrite. */
   files: string[]
 }
 
@@ -30,18 +30,18 @@ type GitFailureKind =
 interface Reading {
   kind: GitFailureKind
   sign: RegExp
-  /** Returns the sentence for the groups that `sign` matched. If absent, Git's own sentence is used. */
+  /** Creates the sentence from the groups that `sign` matched. If absent, the sentence is Git's own. */
   say?: (...found: string[]) => string
-  /** Used in place of `say` if a remote denies access. */
+  /** Used in place of `say` if a remote denies access. Creates a sentence that tells the user what to do. */
   help?: (asked: Asked, found: string) => string
   files?: (...found: string[]) => string[]
 }
 
-/** How the remote that denied access was called. */
+/** What the user needs to know to solve the problem with a remote that denied access. */
 interface Asked {
-  /** The command that the user runs in a terminal, where Git and `ssh` can ask for input. */
+  /** The command to run in a terminal, where Git and `ssh` can ask the user for input. */
   again: string
-  /** True if the command contained the remote's address, not only "origin". */
+  /** True if the Git command contained the remote's address, not only the name "origin". */
   byAddress: boolean
   /** The machine whose SSH keys are used. */
   machine: string
@@ -57,7 +57,8 @@ const readings: Reading[] = [
     kind: 'other',
     sign: /(?:could not read (?:Username|Password)|Authentication failed) for '([\p{L}\p{N}_.:/@~%+=,-]+)'/u,
     help({ again, byAddress }, server) {
-      // Anybody can read a public repository, so a fetch would not ask for a password there.
+      // Without the remote's address, the command would be a `git fetch`. That asks for no password if the repository
+      // is public, so let the user store the password with `git credential`.
       const enter = byAddress ? again : `\`echo url=${server}|git credential fill|git credential approve\``
       return `Git has no valid password or access token for ${server}. In a terminal, set a credential helper if there is none (\`git config --global credential.helper store\` keeps passwords in a file), run ${enter}, and enter yours. Then try again.`
     },
@@ -180,7 +181,7 @@ const diskIsFull = 'The disk is full.'
 /** Errors of a full disk. Git rarely names the cause; mostly it only lists each file that it could not write. */
 const fullDisk = /^(?!remote: ).*(No space left on device|Disk quota exceeded|unable to write file [^:]+$)/
 
-/** Of the lines that differ only in a file name, keeps the first: a checkout may fail for thousands of files. */
+/** Removes lines that differ from an earlier line only in the file name: a checkout may fail for thousands of files. */
 function withoutRepeats(lines: string[]): string[] {
   const known = new Set<string>()
   return lines
@@ -192,7 +193,7 @@ function withoutRepeats(lines: string[]): string[] {
     })
 }
 
-/** Lines that follow any reason and say nothing about it. */
+/** General lines that Git prints after an error, whatever its reason was. */
 const empty =
   /^(fatal: Could not read from remote repository\.|Please make sure you have the correct access rights|and the repository exists\.|error: failed to push some refs to .*|hint: .*|Aborting|husky - .*|ⓘ .*)$/
 
@@ -227,8 +228,8 @@ export function readGitFailure(message: string): GitFailure {
 function askedOf(args: string, host: string | undefined, code: string | undefined): Asked {
   // `ssh` itself failed, so Git never ran on the host.
   if (host && code === '-1') return { again: `\`ssh ${host}\``, byAddress: true, machine: 'this machine' }
-  // Somebody else may have written the address, and a shell would execute what it contains. So only an address of
-  // harmless characters is used.
+  // The user runs the command in a shell, and the address may come from somebody else. So use the address only if none
+  // of its characters has a meaning for a shell.
   const [, url] = / -- (?=\S*:)([\p{L}\p{N}_.:/@~%+=,-]+)(?= |$)/u.exec(args) ?? []
   const again = url ? `\`git ls-remote ${url}\`` : "`git fetch` in the task's worktree"
   return {
@@ -238,9 +239,9 @@ function askedOf(args: string, host: string | undefined, code: string | undefine
   }
 }
 
-/** Returns the line that has the reason. Git's own errors begin with "fatal:" or "error:". A program that Git has
- * started, such as `ssh` or a hook, prints its reason last and without such a mark. commitlint marks each reason and
- * prints their number last. */
+/** Returns the line that contains the reason. Git's own errors begin with "fatal:" or "error:". A program that Git has
+ * started, such as `ssh` or a hook, prints its reason last and without such a prefix. commitlint puts "✖" before each
+ * reason, and also before their number, which it prints last. */
 function firstReason(lines: string[]): string {
   const marked = lines.find((line) => /^((fatal|error): |\s*✖ .*[^:.]$)/i.test(line))
   return (marked ?? lines.at(-1) ?? '').replace(/^((fatal|error): |\s*✖ )/i, '').trim()

@@ -24,22 +24,22 @@ export interface TurnJob extends BaseJob<AgentTurnResult> {
   kind: 'turn'
   /** The `promptId` of the request. If a page finds no job for its prompt, no agent has received that prompt. */
   promptId?: string
-  /** True if the agent started working on its own. `promptId` then belongs to no prompt. */
+  /** True if the agent started working on its own, without a prompt. `promptId` is then the id of no prompt. */
   isOwn?: true
   /** "waiting": something else is using the folder, and the agent starts as soon as that ends. "stopping": the user has
    * stopped the turn, and it is about to end. Ignore the state once there is a result. */
   state: 'waiting' | 'starting' | 'working' | 'stopping'
   /** What the turn is waiting for, such as "Sync & Push". */
   waitsFor?: string
-  /** The answer so far. Each later piece has its start (`AssistantDelta.offset`), so `text.slice(0, offset) + delta` is
-   * right even if this text already contains the piece. An offset beyond the end of the text means that a piece is
-   * missing: request the records again. */
+  /** The answer so far. Each later piece contains its position in the answer (`AssistantDelta.offset`), so
+   * `text.slice(0, offset) + delta` is right even if this text already contains the piece. An offset beyond the end of
+   * the text means that a piece is missing: request the records again. */
   text: string
   /** The latest state for the progress bar. Later ones are sent as events. */
   runtime?: AgentTurnRuntimeState
 }
 
-/** An operation on a task's branch. */
+/** A Git operation on a task's branch, such as a commit or a sync. */
 export interface GitJob extends BaseJob<GitOperationResult | RemoteBranchList> {
   kind: 'git'
   /** The card in the task's conversation, as the page created it. */

@@ -21,10 +21,10 @@ export interface ModelTextRequest extends ModelChoice {
   /** A folder whose files the model may read. */
   worktreePath?: string
   prompt?: string
-  /** Used if `prompt` is empty. */
+  /** The conversation to send if `prompt` is empty. */
   messages?: { role: string; content: string }[]
   timeoutMs?: number
-  /** Fails at the first connection error instead of retrying, because the caller has a fallback. */
+  /** Fails at the first connection error instead of retrying, because the caller can do without the text. */
   needsNetworkAtOnce?: boolean
 }
 

@@ -1,9 +1,9 @@
 interface SegmentRule {
-  /** Used for an empty value, and for "." and "..", which name another folder. */
+  /** Result for an empty value, and for "." and "..", which would name another folder. */
   fallback: string
   /** Characters that are allowed besides letters, digits, ".", "_" and "-". */
   others?: string
-  /** Replaces each run of other characters. */
+  /** Replaces each run of characters that are not allowed. */
   join?: string
   /** Removes `join` from both ends. */
   trim?: boolean

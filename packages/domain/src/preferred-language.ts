@@ -1,4 +1,5 @@
-/** Languages of a project: its members write in it, and so is everything that is written into its repository. */
+/** Languages of a project. Its members write in the project's language, and Quillmere and the agents use it for
+ * everything that they write into the repository. */
 export const preferredLanguages = ['en-US', 'zh-CN'] as const
 export type PreferredLanguage = (typeof preferredLanguages)[number]
 

@@ -153,7 +153,7 @@ test.each([
   ['https://a.example/v1/', 'https://a.example/v1'],
   ['https://a.example/api/paas/v4', 'https://a.example/api/paas/v4'],
   ['https://a.example/v1beta/openai/', 'https://a.example/v1beta/openai'],
-  // URLs as an earlier version stored them.
+  // URLs that an earlier version has stored: it appended "/v1" even if there was a version already.
   ['https://a.example/api/paas/v4/v1', 'https://a.example/api/paas/v4'],
   ['https://a.example/v1beta/openai/v1', 'https://a.example/v1beta/openai'],
   ['https://a.example/client/v4/accounts/7/ai/v1', 'https://a.example/client/v4/accounts/7/ai/v1'],

@@ -35,16 +35,16 @@ export interface ProviderModel {
   id: string
   label: string
   upstreamModelId: string
-  /** Image models only. */
+  /** Path of the API for image models. Other models have none. */
   endpointPath?: string
   availability: Availability
   capabilities: ModelCapability[]
   parameters: ModelParameter[]
   defaultParameters: JsonRecord
   pricing?: TextTokenPricing | ImageTokenPricing
-  /** Only set in the cloud's catalog. */
+  /** Version of the prices. Only set for models in the cloud's catalog. */
   pricingRevision?: string | null
-  /** Set for every model that can run agent turns. */
+  /** How an agent with this model generates images. Set for every model that can run agent turns. */
   imageGeneration?: ImageGenerationPolicy
 }
 

@@ -14,7 +14,7 @@ test.each([
   ['C:\\code\\App.git', 'c:/code/app'],
   ['\\\\server\\code\\app', '//server/code/app'],
   ['codecommit::eu://app', 'codecommit::eu://app'],
-  // The different URLs that one service has for a repository.
+  // Different URLs that the same service has for one repository.
   ['https://me@dev.azure.com/org/My%20Project/_git/app', 'dev.azure.com/org/my project/app'],
   ['git@ssh.dev.azure.com:v3/org/My%20Project/app', 'dev.azure.com/org/my project/app'],
   ['https://dev.azure.com/org/_git/app', 'dev.azure.com/org/app/app'],

@@ -21,7 +21,8 @@ export function normalizeRepositoryUrl(url: string): string {
   return host === undefined ? text.toLowerCase() : oneHost(host, path)
 }
 
-/** Joins host and path. Some services use another host name and path for SSH than for HTTPS: both get the same form. */
+/** Joins host and path. Some services use another host name and path for SSH than for HTTPS: both addresses get the
+ * same result. */
 function oneHost(host: string, path: string): string {
   const normalized = `${host}/${withoutSuffix(decoded(path).replace(/^\/+/, ''))}`.toLowerCase()
   return normalized

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { redactSecrets, withoutUrlCredentials } from './secrets.ts'
 
-// Built from parts, because secret scanners would take the examples for real keys.
+// Build the keys from parts: secret scanners would take complete examples for real keys.
 const apiKey = `sk-${'a1B2'.repeat(5)}`
 const accessKey = `AKIA${'ABCD1234'.repeat(2)}`
 

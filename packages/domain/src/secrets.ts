@@ -6,9 +6,9 @@ const secretValuePatterns = [
   /\bAKIA[A-Z0-9]{16}\b/g,
 ]
 
-/** Removes credentials from URLs: the whole user part for http and https, only the password for all others, where the
- * user is part of the address ("ssh://git@host"). Quotes and brackets end a URL. Those that a URL may contain end it
- * only if the next character shows that the quote or bracket was a closing one. */
+/** Removes credentials from URLs. For http and https, removes the whole user part. For all other URLs, removes only the
+ * password, because the user is part of the address ("ssh://git@host"). A quote or bracket ends a URL. Apostrophes and
+ * parentheses may be part of a URL, so they end it only before a blank, punctuation or the end of the text. */
 export function withoutUrlCredentials(text: string): string {
   return text.replace(
     /:\/\/((?:[^\s/?#"`<>[\]{}'()]|['()](?![\s,;:.'")\]}]|$))*)@/g,

@@ -57,7 +57,7 @@ type AgentSelectionErrorCode =
   | 'invalid_selection'
 type AgentSelectionResult = { ok: true; value: AgentSelectionResolution } | AgentSelectionError
 
-/** The choice in a stored record: the selection, or the two fields of older records. */
+/** The model choice in a stored record: `selection`, or `model` and `thinkingLevel` in older records. */
 interface PersistedAgentSelectionInput {
   selection?: unknown
   model?: unknown
@@ -154,7 +154,8 @@ function resolveParameters(
 const upstreamValue = (parameter: ModelParameter, value: JsonValue): JsonValue =>
   parameter.kind === 'enum' ? parameter.options.find(({ id }) => id === value)!.upstreamValue : value
 
-/** Returns a clean copy of the selection in a stored value, or `undefined` if there is none. */
+/** Returns a copy of a stored selection with its known fields only. Returns `undefined` if the value is no
+ * selection. */
 export function normalizeAgentSelectionV2(value: unknown): AgentSelection | undefined {
   if (!isRecord(value)) return
   const { version, runtimeId } = value
@@ -210,8 +211,8 @@ function migratePersistedAgentSelection(
     : { ...selection, parameters: { ...selection.parameters, effort: current } }
 }
 
-/** Shown to the user who made the choice, or who sent a prompt to it from another device. The error's code and path
- * have the details. */
+/** Shown to the user who chose the model, or who sent a prompt from another device to a task with this choice. The
+ * error's code and path have the details. */
 const CHOICE_GONE = 'The chosen model is no longer available. Choose another model.'
 
 /** Returns the stored choice, checked against the registry. If a record has a selection, its older fields are ignored:
@@ -267,7 +268,8 @@ export function resolveProviderModelImageGeneration(
 
 export type AgentExecutionProvider = LocalProviderId | 'custom' | 'quillmere'
 
-/** Returns the kind of session that runs a choice. */
+/** Returns what kind of agent session a choice needs: one with the user's own account, with a provider that the user
+ * added, or with Quillmere's gateway. */
 export function agentRuntimeExecutionProvider({
   runtime,
   provider,
@@ -277,18 +279,20 @@ export function agentRuntimeExecutionProvider({
   return provider.transport === 'openai-compatible' ? 'custom' : 'quillmere'
 }
 
-/** Returns the model id for the session's requests: our own id for the gateway, the provider's id for all others. */
+/** Returns the model id for the agent's requests: Quillmere's own id for the gateway, the provider's id for all other
+ * services. */
 export const agentRuntimeRequestModelId = ({ provider, model }: AgentSelectionResolution): string =>
   provider.transport === 'quillmere-gateway' ? model.id : model.upstreamModelId
 
-/** Returns the same string for equal choices, whatever the order of their parameters. Used as the key of live
- * sessions. */
+/** Returns a text that is the same for equal choices, whatever the order of their parameters. Running agent sessions
+ * are found by it. */
 export const agentSelectionFingerprint = (selection: AgentSelection): string =>
   [selection.runtimeId, selection.providerId, selection.modelId, stableJson(selection.parameters)].join(
     '\u0001',
   )
 
-/** True if a conversation can continue with another choice. `fingerprint` belongs to the choice that it had before. */
+/** True if an agent's thread can continue with `selection`. `fingerprint` is that of the choice that the thread had
+ * before. */
 export function canContinueThread(fingerprint: string, selection: AgentSelection): boolean {
   const { runtimeId, providerId } = selection
   const isSameAgent = fingerprint.startsWith(`${runtimeId}\u0001${providerId}\u0001`)

@@ -1,10 +1,10 @@
-/** Records of the bridge groups config, cloud, log, updates and attachments. */
+/** Records for the bridge groups config, cloud, log, updates and attachments. */
 
 export type ApiEnvironment = 'stage' | 'production'
 
 export interface ApiRuntimeConfig {
   environment: ApiEnvironment
-  /** Without a trailing slash. */
+  /** The API's base URL without a trailing slash. */
   baseUrl: string
   /** Which setting determined the configuration. */
   source: 'custom-url' | 'runtime-env' | 'build-time' | 'default'
@@ -22,7 +22,7 @@ export interface CloudCall {
 
 export type CloudResponse =
   | { outcome: 'answered'; status: number; statusText: string; body: string }
-  /** No part of the request has reached the cloud, so it can be sent another way. */
+  /** No part of the request has reached the cloud, so the page can safely send it through the browser instead. */
   | { outcome: 'not-sent' }
   /** The connection ended without a response. The cloud may have processed the request. */
   | { outcome: 'lost'; error: string }
@@ -80,7 +80,7 @@ export interface PastedImage {
 /** The request to store an image. */
 export interface ImageAttachmentInput extends PastedImage {
   userId: string
-  /** The id of the task or, for quick messages, of the conversation. */
+  /** The id of the task. For quick messages, the id of the conversation. */
   taskId: string
 }
 

@@ -8,9 +8,9 @@ interface Action {
   summary: string
   /** Shown if the operation was not completed. */
   stopped: string
-  /** Shown if the failure has no message of its own. */
+  /** Shown if the operation failed without an error message. */
   error: string
-  /** The name for "… is available only inside the desktop runtime." */
+  /** Name of the operation in "… is available only inside the desktop runtime." */
   name: string
 }
 

@@ -21,7 +21,7 @@ export interface WikiChatMessage {
   createdAt: string
 }
 
-/** The branch and the model of the last question. */
+/** The branch and the model that the last question was asked with. */
 export interface WikiChatContext {
   repositoryPath: string
   branch: string
@@ -71,7 +71,8 @@ export interface WikiChatDelta {
 
 export type WikiChatSessionEvent = { type: 'snapshot'; snapshot: WikiChatSession } | WikiChatDelta
 
-/** A chat that an earlier version stored in the page's local storage. */
+/** A chat that an earlier version stored in the page's local storage. Newer versions store chats in the main
+ * process. */
 export interface LegacyWikiChatSession {
   threadId?: string
   messages?: { role: 'user' | 'assistant'; body: string; id?: string; model?: string; error?: boolean }[]
@@ -90,7 +91,7 @@ export interface WikiChatStartInput {
   repositoryUrl: string
   repositoryPath: string
   branch: string
-  /** Names of the top-level folders. */
+  /** Names of the wiki's top-level folders. */
   wikiDirectories: string[]
   selectedDocumentPath: string
   question: string

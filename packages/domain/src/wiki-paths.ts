@@ -4,7 +4,8 @@ import type { WikiEntry } from './wiki-records.ts'
 export const wikiTreeRoot = '.quillmere/wiki'
 /** Folder of resources that the documents share. It is never listed. */
 const WIKI_ASSET_ROOT = 'assets'
-/** Path of the rules document, which is part of the application. */
+/** Path of the page with the rules for writing wiki documents. The page is part of the application, so no repository
+ * contains it. */
 export const wikiRulesPath = 'rules.md'
 
 export const isWikiHtmlPath = (filePath: string): boolean => /\.html?$/i.test(filePath.trim())
@@ -13,7 +14,7 @@ export const isWikiHtmlPath = (filePath: string): boolean => /\.html?$/i.test(fi
 export const maxWikiFileBytes = (filePath: string): number =>
   (isWikiHtmlPath(filePath) ? 16 : 1) * 1024 * 1024
 
-/** Returns a path without the wiki's root folder. Accepts any input. */
+/** Returns a path without the wiki's root folder. Accepts any text, also a path that leads out of the wiki. */
 export const normalizeWikiPath = (filePath: string): string =>
   filePath
     .trim()
@@ -39,7 +40,8 @@ export function isWikiAssetPath(filePath: string): boolean {
 export const isVisibleWikiEntry = ({ path }: Pick<WikiEntry, 'path'>): boolean =>
   path !== wikiRulesPath && !isWikiAssetPath(path)
 
-/** Sorts a folder's content directly after the folder. At the top level, folders come before files. */
+/** Compares two entries for sorting. The content of a folder comes directly after the folder. At the top level, folders
+ * come before files. */
 export function compareWikiEntries(
   left: Pick<WikiEntry, 'path' | 'type'>,
   right: Pick<WikiEntry, 'path' | 'type'>,
@@ -70,7 +72,7 @@ export function selectProjectWikiBranch(branches: string[], requestedBranch?: st
   return wanted.find((branch) => branches.includes(branch))
 }
 
-/** Returns "origin/main" for each spelling of that branch, and an empty string if no branch is named. */
+/** Returns a branch as "origin/<name>", whichever way it is spelled. Returns an empty string if no branch is named. */
 export function normalizeProjectWikiBranch(branch = ''): string {
   const name = branch
     .trim()

@@ -10,7 +10,7 @@ export interface WikiEntry {
   depth: number
   readonly?: boolean
   virtual?: boolean
-  /** Version of a file on a remote branch. It changes with the file's content. */
+  /** Version of a file on a remote branch. A new version means that the file's content has changed. */
   version?: string
 }
 
@@ -37,7 +37,7 @@ export interface WikiFileResult {
 /** The error if the branch has changed since the document was listed. */
 export const wikiRevisionChanged = 'The WIKI revision changed. Refresh the document and try again.'
 
-/** Requests the documents on a branch of a project's repository. Needs no task worktree. */
+/** Identifies the documents on one branch of a project's repository. They are read without a task's worktree. */
 export interface ProjectWikiRequest {
   projectId: string
   projectName: string
@@ -50,7 +50,7 @@ export interface ProjectWikiRequest {
 
 export interface ProjectWikiFileRequest extends Omit<ProjectWikiRequest, 'refresh'> {
   filePath: string
-  /** The commit from the listing. Reading fails if the branch has changed since. */
+  /** The commit that was listed. Reading fails if the branch has changed since then. */
   revision?: string
   maxBytes?: number
 }
@@ -65,7 +65,7 @@ export interface ProjectWikiListing {
   selectedBranch?: string
   needsBranchSelection?: boolean
   entries: WikiEntry[]
-  /** Versions of the files that documents can show or share, by path. */
+  /** Versions of the resources, such as images, that documents use. The keys are their paths. */
   assets?: Record<string, string>
   error?: string
 }

@@ -5,8 +5,8 @@ import type {
   WorkspaceLocation,
 } from './workspace-records.ts'
 
-/** Returns the normalized form of a location, in which locations are compared and used. Any location that isn't local
- * counts as SSH. */
+/** Returns a location with all its fields set and trimmed, so that two locations can be compared. Any location that
+ * isn't local counts as SSH. */
 export function normalizeWorkspaceLocation(
   location: WorkspaceLocation | null | undefined,
 ): LocalLocation | Required<SshLocation> {
@@ -20,7 +20,7 @@ export const isSshWorkspace = (location: WorkspaceLocation | null | undefined): 
 export const bindingLocation = (binding: TaskWorkspaceBinding | null | undefined) =>
   normalizeWorkspaceLocation(binding?.location)
 
-/** Returns an empty string if the task has no worktree. */
+/** Returns the path of the task's worktree, or an empty string if there is none. */
 export const bindingWorktreePath = (binding: TaskWorkspaceBinding | null | undefined): string =>
   binding?.worktreePath || binding?.repoPath || ''
 

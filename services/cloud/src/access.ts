@@ -7,7 +7,8 @@ type StoredProject = Tables['projects']
 type StoredWorkflow = Tables['workflows']
 type User = Tables['users']
 
-/** Returns the user's role in a project, or `undefined` if the user has no access. No request creates an admin. */
+/** Returns the user's role in a project, or `undefined` if the user has no access. The role "admin" exists in the API,
+ * but no request gives it to anybody. */
 export const roleIn = (project: StoredProject, user: User): ProjectRole | undefined =>
   project.ownerUserId === user.id ? 'owner' : project.memberEmails.includes(user.email) ? 'member' : undefined
 
@@ -29,7 +30,7 @@ export function requireWorkflow(
   return { project, workflow }
 }
 
-/** True if a user may change a workflow or a task, whatever its status: its creator, and the project's owner and
+/** True if the user may change a workflow or a task of the project: its creator may, and so may the project's owner and
  * admins. */
 export const mayEdit = (project: StoredProject, creatorUserId: string, user: Tables['users']): boolean =>
   creatorUserId === user.id || ['owner', 'admin'].includes(roleIn(project, user) ?? '')

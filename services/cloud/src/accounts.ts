@@ -39,7 +39,7 @@ export const findUser = (store: Store, email: string) =>
   store.of('users').find((user) => user.email === plainEmail(email))
 
 export function createAccounts(store: Store, now: () => number, sendMail: (text: string) => void) {
-  /** E-mail codes. Kept only in memory, never on disk: a restart makes them invalid. */
+  /** Verification codes that were sent by e-mail. Kept only in memory, so a restart makes them invalid. */
   const codes = new Map<string, { code: string; sentAt: number; tries: number }>()
   const codeKey = (email: string, purpose: EmailCodePurpose) => `${purpose} ${plainEmail(email)}`
 
@@ -60,7 +60,7 @@ export function createAccounts(store: Store, now: () => number, sendMail: (text:
     const sent = codes.get(key)
     const valid = sent && sent.tries < CODE_TRIES && now() < sent.sentAt + CODE_LIFE_MS
     if (valid && sent.code === typed.trim()) {
-      // Keep the used code's entry for the cooldown.
+      // Keep the used code's entry: the next code can only be requested a minute after this one.
       sent.tries = CODE_TRIES
       return
     }
@@ -111,7 +111,8 @@ export function createAccounts(store: Store, now: () => number, sendMail: (text:
     'POST /auth/login': (call) => {
       const { email, password } = call.read(login)
       const user = findUser(store, email)
-      // Hash the password for an unknown address, too, so that the response takes as long as for a wrong password.
+      // For an unknown address, hash the password, too. Otherwise the faster response would show that the address has
+      // no account.
       const hash = hashPassword(password, user?.salt ?? '')
       if (!user || !timingSafeEqual(hash, Buffer.from(user.passwordHash, 'hex')))
         throw new HttpError(401, 'The e-mail address or the password is wrong.')

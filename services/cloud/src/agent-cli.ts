@@ -1,6 +1,6 @@
 // The messages that the agent CLI exchanges with a model (measured with version 0.145.0). The CLI offers its tools in
-// two ways: models that it knows call them from JavaScript, which they pass to a single tool; other models call each
-// tool directly.
+// one of two ways. A model that the CLI knows gets a single tool, and passes JavaScript to it that calls the others.
+// Any other model calls each tool directly.
 import { setTimeout as pause } from 'node:timers/promises'
 import { newId } from './store.ts'
 
@@ -20,16 +20,16 @@ export interface ModelRequest {
   tools?: Tool[] | undefined
 }
 
-/** The state of a turn: its newest prompt, and the last tool call since then that has an output. */
+/** The state of a turn: the user's newest prompt, and the last tool call after that prompt whose output has arrived. */
 export interface Turn {
   prompt: string
   last?: { step: number; call: Call; output: string }
-  /** True if a sub-agent has sent its answer since that call. */
+  /** True if a sub-agent has sent its answer since the last tool call. */
   agentAnswered: boolean
 }
 type Call = 'run' | 'leave' | 'poll' | 'tool' | 'spawn' | 'wait'
 
-/** Matches texts that the CLI itself adds to the user's messages. */
+/** Matches texts that the CLI itself adds to the conversation as messages of the user. */
 const added =
   /^\s*(?:<(?:environment_context|user_instructions|turn_aborted|subagent_notification|skill|user_shell_command)>|# AGENTS\.md instructions)/
 
@@ -70,11 +70,11 @@ export function readTurn({ input }: ModelRequest): Turn {
   }
 }
 
-/** Arguments of the shell tool of the CLI for Windows. That tool waits until the command has ended. */
+/** Arguments for the CLI's shell tool on Windows. That tool waits until the shell command has ended. */
 const onWindows = (command: string) => ({ command, timeout_ms: 3_600_000 })
 
-/** Returns functions that create the tool calls of a response, in the form that the CLI offers for this request. The id
- * of a call contains the number of its step. */
+/** Returns functions that create tool calls for a response, in the way in which the CLI offers its tools for this
+ * request. The id of a call begins with the number of its step. */
 export function toolCalls({ input, tools = [] }: ModelRequest, step: number) {
   const byScript = input.some(({ type }) => type === 'additional_tools')
   const id = (call: Call) => ({ id: `call_${newId()}`, call_id: `${step}-${call}-${newId()}` })
@@ -85,7 +85,7 @@ export function toolCalls({ input, tools = [] }: ModelRequest, step: number) {
     ...(namespace && { namespace }),
     arguments: JSON.stringify(args),
   })
-  // Without the first line, the CLI stops waiting for a script after 10 seconds.
+  // Without the "@exec" line, the CLI stops waiting for a script after 10 seconds.
   const script = (call: Call, lines: string) => ({
     type: 'custom_tool_call',
     ...id(call),
@@ -116,7 +116,7 @@ while (result.session_id !== undefined) {
             `text((await tools.exec_command(${JSON.stringify({ cmd, yield_time_ms: 300 })})).output)`,
           )
         : direct('leave', 'exec_command', { cmd, yield_time_ms: 300 }),
-    /** Waits for a command that is still running after an earlier call. */
+    /** Waits for a shell command that an earlier call has started and that is still running. */
     poll: (output: string) =>
       direct('poll', 'write_stdin', { session_id: runningSession(output), yield_time_ms: 300_000 }),
     tool(name: string, args: object) {
@@ -130,7 +130,7 @@ text(found ? await tools[found.name](${JSON.stringify(args)}) : 'There is no too
       const server = tools.find((tool) => tool.tools?.some((inner) => inner.name === name))
       return direct('tool', name, args, server?.name)
     },
-    // Names must be unique within the conversation.
+    // The names of sub-agents must be unique within the conversation.
     spawn: (message: string) =>
       byScript
         ? direct(
@@ -149,7 +149,7 @@ text(found ? await tools[found.name](${JSON.stringify(args)}) : 'There is no too
   }
 }
 
-/** Returns the session id of a command that is still running, which the CLI names in the command's output. */
+/** Returns the session id of a shell command that is still running. The CLI writes the id into the command's output. */
 export const runningSession = (output: string): number | undefined => {
   const session = /^Process running with session ID (\d+)/m.exec(output)?.[1]
   return session ? Number(session) : undefined
@@ -194,8 +194,8 @@ export const endEvent = (input: number, output: number) =>
     response: {
       id: `resp_${newId()}`,
       usage: {
-        // From about 230,000 tokens on, the CLI has the model summarize the history. The steps already done would be
-        // lost.
+        // Report at most 200,000 tokens: from about 230,000 on, the CLI lets the model summarize the conversation, and
+        // the fake model would no longer find the steps that it has done.
         input_tokens: Math.min(input, 200_000),
         input_tokens_details: null,
         output_tokens: output,

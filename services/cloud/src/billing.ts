@@ -29,10 +29,11 @@ const checkout = z.object({
   method: z.enum(rechargeMethods).default('card'),
 })
 
-/** Price of models that have no price in the client's list. */
+/** Price of all models that are missing in the client's price list. */
 const otherPricing = usdTextTokenPricing(2, 2, 2)
 
-/** Returns the cost in millionths of a dollar. Prices are in dollars per million tokens, so no conversion is needed. */
+/** Returns the cost in millionths of a dollar. Dollars per million tokens are the same as millionths of a dollar per
+ * token, so no conversion is needed. */
 function costOf(model: string, input: number, output: number, isImage: boolean): number {
   const text = managedTextPricing[model as PricedModelId] ?? otherPricing
   const [inputPrice, outputPrice] = isImage
@@ -109,8 +110,8 @@ export function createBilling(store: Store, address: string) {
     } as UsageAnswer
   }
 
-  /** Returns a recharge and its user by the recharge's id alone. The checkout pages need no sign-in, because nobody can
-   * guess the id. */
+  /** Finds a recharge and its user by the recharge's id. The checkout pages need no sign-in, because nobody can guess
+   * the id. */
   function findRecharge(id: string): { recharge: Tables['recharges']; user: User } {
     for (const user of store.of('users')) {
       const recharge = store.get('recharges', id, user.id)
@@ -165,7 +166,8 @@ export function createBilling(store: Store, address: string) {
     },
   }
 
-  /** Charges the user for a request to the gateway. For an image request, `output` is the number of image tokens. */
+  /** Charges the user for a request to the model gateway. For an image request, `output` is the number of image
+   * tokens. */
   function charge(userId: string, model: string, input: number, output: number, image = false): void {
     const user = store.get('users', userId)!
     const cost = costOf(model, input, output, image)

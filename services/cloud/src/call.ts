@@ -14,12 +14,13 @@ export class HttpError extends Error {
 }
 
 export interface PublicCall {
-  /** The parts of the path that match ":" in the route. */
+  /** The path segments that match ":" in the route. */
   ids: string[]
   query: URLSearchParams
   /** Returns the validated body, or throws an error with status 400. */
   read<Schema extends z.ZodType>(schema: Schema): z.output<Schema>
-  /** Registers a function that runs if the client did not receive the response. */
+  /** Registers a function that undoes the request's changes. It runs if the connection ends before the client has
+   * received the response. */
   onLost(undo: () => void): void
 }
 
@@ -28,7 +29,7 @@ export interface Call extends PublicCall {
   sessionId: string
 }
 
-/** A response that is no JSON record: a page, a file or a stream. */
+/** A response that is no JSON record: a web page, a file or a stream. */
 export class Reply {
   status: number
   headers: Record<string, string>
@@ -40,7 +41,7 @@ export class Reply {
   }
 }
 
-/** Handlers by method and path, in which ":" matches any one segment. The changes that a handler makes before its first
- * `await` are saved together or not at all. */
+/** Handlers of requests that need no sign-in, by method and path. In a path, ":" matches any one segment. The changes
+ * that a handler makes before its first `await` are saved together or not at all. */
 export type PublicRoutes = Record<string, (call: PublicCall) => unknown>
 export type Routes = Record<string, (call: Call) => unknown>

@@ -15,8 +15,8 @@ export interface LoggedCall {
   answeredAt?: number
 }
 
-/** Maximum size of the request log. Requests to the gateway contain whole conversations, so a limit on their number
- * would not be enough. */
+/** Maximum size of the request log. Requests to the model gateway contain whole conversations, so a limit on their
+ * number would not be enough. */
 const LOG_BYTES = 20_000_000
 
 type Effect =
@@ -47,7 +47,8 @@ export function createControls() {
       logSize += size
       while (logSize > LOG_BYTES || log.length > 10_000) logSize -= log.shift()!.size
     },
-    /** Returns the effects for a request: at most one of each kind, the oldest first. Each counts as used. */
+    /** Returns the effects that tests have set for this request: at most one of each kind, the oldest first. Each
+     * returned effect counts as used once. */
     take(call: { method: string; path: string }) {
       const next = <Kind extends Effect['kind']>(kind: Kind) => {
         const rule = rules.find(
@@ -59,7 +60,8 @@ export function createControls() {
       return { reply: next('answer')?.reply, wait: next('wait')?.until, cut: next('cut') !== undefined }
     },
     controls: {
-      /** An error status without a body gets the error body that the service itself would send. */
+      /** If an error status is given without a body, the response has the error body that the service itself would
+       * send. */
       answer(match: string, answer: { status: number; body?: unknown }, times = 1): void {
         const { status, body = status < 400 ? undefined : { error: { message: `Status ${status}` } } } =
           answer

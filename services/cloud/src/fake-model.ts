@@ -62,8 +62,8 @@ const dailyReportPrompts = [
   '你是 Quillmere 的小团队 AI Coding 每日摘要助手。',
 ]
 
-/** Returns the daily report. An empty one makes the client use its own text for every part. If the title of a task is a
- * "@say" step, that text is the report. */
+/** Returns the model's answer for the daily report. An empty object makes the client use its own text for every part.
+ * If the title of a task is a "@say" step, that text is the report. */
 function dailyReport(words: string): string {
   const title = /^ *"title": ("@say .+"),$/m.exec(words)?.[1]
   return title ? JSON.parse(title).replace('@say ', '') : '{}'
@@ -83,28 +83,30 @@ function commitMessage(prompt: string): string {
 
 const seconds = (text: string) => (Number(text) || 0) * 1000
 
-/** Returns the index of the next step and, if the last step isn't finished, the tool call that it still needs. */
+/** Returns the index of the next step. If the last step isn't finished, also returns the tool call with which it
+ * continues. */
 function resume(request: ModelRequest, { last, agentAnswered }: Turn): { next: number; open?: object } {
   if (!last) return { next: 0 }
   const { step, call, output } = last
   const calls = toolCalls(request, step)
   if (runningSession(output) !== undefined && (call === 'run' || call === 'poll'))
     return { next: step, open: calls.poll(output) }
-  // An error message in place of JSON means that no sub-agent was started, so there is none to wait for.
+  // The output of a successful start is JSON. Anything else is an error message: no sub-agent was started, so do not
+  // wait for one.
   const hasBegun = call === 'spawn' && output.startsWith('{')
   const waits = hasBegun || (call === 'wait' && !output.includes('"timed_out":false'))
   return waits && !agentAnswered ? { next: step, open: calls.wait(output) } : { next: step + 1 }
 }
 
 interface Plan {
-  /** Makes the gateway respond with this error after the given time. */
+  /** Makes the gateway respond with this error status after the given time. */
   fail?: { status: number; afterMs: number }
   /** Size of the response in tokens. */
   outputTokens: number
   events(inputTokens: number, signal: AbortSignal): AsyncGenerator<string>
 }
 
-/** Plans the response to a request: everything up to the next tool call or the final answer. */
+/** Plans the response to a request: its thinking and text up to the next tool call or the final answer. */
 export function planAnswer(request: ModelRequest): Plan {
   const turn = readTurn(request)
   const steps = stepsOf(userWords(turn.prompt))

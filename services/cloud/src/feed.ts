@@ -2,7 +2,7 @@ import { createReadStream, lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { HttpError, type PublicRoutes, Reply } from './call.ts'
 
-/** Serves the update feed: the files of a folder, which contains those of all platforms. */
+/** Serves the update feed from a folder that contains the files for all platforms. */
 export function feedRoutes(folder: string): PublicRoutes {
   return {
     'GET /binaries/desktop/:/:': ({ ids: [platform, name] }) => {

@@ -38,7 +38,7 @@ Make two files.
     expect(billing.balanceUsdCents).toBe(Math.floor(2000 - billing.totalSpentUsdMicros / 10_000))
     expect(billing.balanceUsdCents).toBeLessThan(2000)
 
-    // The next prompt of the same thread begins with its own first step.
+    // A new prompt in the same thread must start with its own first step, not continue after the steps of the last one.
     expect((await agent.turn('@agent @say Inner.\n@say OK')).answer).toBe('OK')
     if (model.startsWith('glm')) return
     cloud.setBalance('ann@example.com', 0)

@@ -28,7 +28,7 @@ const fail = (status: number) =>
     status === 402 ? 'insufficient_balance' : undefined,
   )
 
-/** Returns the approximate number of tokens. Images count as nothing. */
+/** Returns the approximate number of tokens of a request or response. Images are not counted. */
 const tokens = (body: unknown) =>
   Math.ceil(
     JSON.stringify(body, (_key, value) =>

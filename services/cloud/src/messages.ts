@@ -61,8 +61,8 @@ type Conversation = Tables['conversations']
 type Message = Tables['taskMessages' | 'quickMessages']
 
 export function messageRoutes(store: Store, quirks: Partial<ServerQuirks>): Routes {
-  /** Stores the messages that differ from the stored copy. Clients send a message again if they don't know whether it
-   * was stored. */
+  /** Stores the messages that are new or differ from the stored copy. Clients send a message again if they don't know
+   * whether it was stored. */
   function keep<Name extends 'taskMessages' | 'quickMessages'>(
     table: Name,
     parent: string,
@@ -89,7 +89,7 @@ export function messageRoutes(store: Store, quirks: Partial<ServerQuirks>): Rout
 
   function seenConversation({ ids, user }: Call): Conversation {
     const conversation = store.get('conversations', ids[0]!, user.id)
-    // Keep this exact text: the client deletes its copy of the chat when it gets it.
+    // Do not change this text: a client that receives it deletes its own copy of the conversation.
     if (!conversation || conversation.archived)
       throw new HttpError(404, 'Quick message conversation not found')
     return conversation
@@ -106,8 +106,8 @@ export function messageRoutes(store: Store, quirks: Partial<ServerQuirks>): Rout
         workspaceSshTarget,
         workspaceProxyPath,
       )
-    // A thread belongs to the model that it was started with, so drop it when the model changes. The client cannot
-    // clear the field, because it sends no fields without a value.
+    // An agent's thread belongs to the model that it was started with, so drop the thread when the model changes. The
+    // client cannot clear the field, because it sends no fields without a value.
     if (before.selection && !isDeepStrictEqual(before.selection, conversation.selection)) {
       conversation.codexThreadId = given.codexThreadId ?? undefined
       conversation.codexSessionId = given.codexSessionId ?? undefined

@@ -8,7 +8,7 @@ test('a list read page by page skips nothing that was there all the time', async
   const ids: string[] = []
   for (let index = 0; index < 12; index++)
     ids.push((await ann(`POST ${tasks}`, { title: `Task ${index}` })).body.task.id)
-  // Newest first, so the first page contains the last four tasks.
+  // The list is sorted from new to old, so the first page contains the last four tasks.
   const read = async (cursor?: string) =>
     (await ann(`GET ${tasks}?scope=mine&limit=4${cursor ? `&cursor=${cursor}` : ''}`)).body
   const seen = new Set<string>()

@@ -14,9 +14,10 @@ function compare(left: SortKey, right: SortKey): number {
   return 0
 }
 
-/** Returns a page of a list. The cursor contains the time and the sort key of the page's last record. A record that has
- * moved since then from after that key to before it is still returned on a later page. Set `still` for a list whose
- * records never move: it would otherwise return changed records twice. */
+/** Returns a page of a list. The cursor contains the time and the sort key of the page's last record. While a client
+ * loads a list, a changed record may move from a later page to one that the client has loaded already. So the next page
+ * also contains such records. Set `still` for a list whose records never move: otherwise changed records would be
+ * returned twice. */
 export function pageOf<Item extends Stored>(
   store: Store,
   query: URLSearchParams,

@@ -72,8 +72,8 @@ export function projectRoutes(store: Store): Routes {
     }
   }
 
-  /** Returns the project if the caller has the given right. Otherwise throws an error that says whether the role or the
-   * project's status is the reason. */
+  /** Returns the project if the caller has the given right. Otherwise throws an error that says whether the caller's
+   * role or the project's status is the reason. */
   function allowed(call: Call, right: keyof ReturnType<typeof rights>): StoredProject {
     const project = requireProject(store, call)
     const role = roleIn(project, call.user)!

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { openCloud, type Person, taskList } from './testing/people.ts'
 
-/** Returns a function that syncs as a desktop client does: it sends the latest lease token that it received. */
+/** Returns a function that reports and takes remote commands as a desktop does: it sends the latest lease token that it
+ * has received. */
 function desktop(call: Person, desktopSessionId: string) {
   let leaseToken: string | undefined
   return async (limit = 10, updates: object[] = []) => {
@@ -44,7 +45,7 @@ test('of two desktops one runs a command, and reports in the order that is allow
     'claim token is invalid',
   )
   expect((await two(0, sent({ ...command, id: 'x' }))).error.message).toContain('Remote command not found')
-  // The client sends a report again if it did not get the response.
+  // Send each status twice: a client repeats a report if it did not get the response.
   for (const status of ['command_sent', 'command_sent', 'command_finished', 'command_finished'])
     expect((await one(0, sent(command, status))).status).toBe(200)
   expect(states().sort()).toEqual(['claimed', 'command_finished'])
@@ -62,7 +63,8 @@ test('a command whose claim was never answered, or whose lease ended, waits agai
   cloud.wait(31_000)
   const [taken] = (await two()).claimed
   expect(taken.id).toBe(lost.id)
-  // The first desktop resumes. First it learns that its lease has ended, then that the command is no longer its own.
+  // The first desktop is back. It first learns that its lease has ended, and then that the remote command belongs to
+  // another desktop.
   const revoked = await one(0, sent(lost))
   expect([revoked.presence.status, states()]).toEqual(['revoked', ['claimed']])
   expect((await one(0, sent(lost))).error.message).toContain('claim token is invalid')

@@ -1,4 +1,5 @@
-// Remote commands: prompts that wait until a desktop of the task's owner claims them.
+// Remote commands: prompts that a user sends from another device. Each waits until a desktop of the task's owner takes
+// it.
 import {
   type RemoteCommandPresenceResult,
   type RemoteCommandSyncResponse,
@@ -44,7 +45,8 @@ const next: Partial<Record<Command['status'], Command['status'][]>> = {
 }
 
 export function createRemoteCommands(store: Store, now: () => number, quirks: Partial<ServerQuirks>) {
-  /** Leases by user and desktop session. They are lost at a restart, after which the desktops claim new ones. */
+  /** Leases by user and desktop session. A desktop needs a lease to take remote commands. All leases are lost at a
+   * restart, after which each desktop requests a new one. */
   const leases = new Map<string, { token: string; end: number }>()
   const leaseKey = (userId: string, desktopSessionId: string) => `${userId} ${desktopSessionId}`
   const isHeld = (userId: string, desktopSessionId: string) =>
@@ -75,7 +77,7 @@ export function createRemoteCommands(store: Store, now: () => number, quirks: Pa
     if (!command) throw new HttpError(404, 'Remote command not found.')
     if (!command.claimToken || command.claimToken !== update.claimToken)
       throw new HttpError(409, 'The remote command claim token is invalid.')
-    // The client sends a report again if it did not get the response.
+    // The client reports a status again if it did not get the response to the first report.
     if (command.status === update.status) return
     if (!next[command.status]?.includes(update.status))
       throw new HttpError(409, `Remote command cannot transition from ${command.status} to ${update.status}.`)
@@ -93,12 +95,12 @@ export function createRemoteCommands(store: Store, now: () => number, quirks: Pa
     for (const command of claimedBy((desktop) => !isHeld(userId, desktop))) release(command)
 
     const renewed = presence && renew(userId, presence)
-    // A desktop whose lease was revoked gets no commands, and its reports are not stored.
+    // A desktop without a valid lease gets no remote commands, and the statuses that it reports are not stored.
     if (renewed && renewed.status !== 'active') return { claimed: [], presence: renewed }
 
     const desktopSessionId = presence?.desktopSessionId ?? ''
-    // A desktop that claims a new lease did not receive the response to an earlier claim, nor the commands in it.
-    // Release them.
+    // If a desktop requests a new lease, it did not receive the response to an earlier request, nor the remote commands
+    // in that response. Offer these commands again.
     if (presence?.mode === 'claim' && limit > 0)
       for (const command of claimedBy((desktop) => desktop === desktopSessionId)) release(command)
     for (const update of updates) report(userId, update)

@@ -18,7 +18,7 @@ test('the page may use every method from its origin; another page gets nothing a
   await once(other, 'listening')
   const browser = await chromium.launch({
     executablePath: findBrowser()!,
-    // Without this flag the browser asks the user before a page may send requests to this machine.
+    // Turn off the browser's question whether a page may send requests to this machine.
     args: ['--no-sandbox', '--disable-features=LocalNetworkAccessChecks'],
   })
   onTestFinished(async () => {

@@ -20,14 +20,14 @@ import { workflowRoutes } from './workflows.ts'
 
 export interface CloudOptions {
   dataFolder: string
-  /** The only page that may send requests from a browser. */
+  /** Origin of the application's page, the only page whose requests the service accepts. */
   pageOrigin: string
   port?: number
   /** Returns the current time. Tests replace it. */
   now?: () => number
-  /** Receives the text of each e-mail. */
+  /** Called with the text of each e-mail that the service sends. */
   sendMail?: (text: string) => void
-  /** Can be changed while the service is running. */
+  /** Tests can change this object while the service is running. */
   quirks?: Partial<ServerQuirks>
 }
 
@@ -45,7 +45,7 @@ export async function startCloud(options: CloudOptions) {
     const options = { requestTimeout: 0, keepAliveTimeout: 600_000 }
     server = createServer(options, (request, response) => {
       serve(request, response).catch((error) => {
-        // A client may disconnect during a request.
+        // If the client has disconnected, the error is expected, so don't print it.
         if (!request.socket.destroyed) console.error(error)
         response.destroy()
       })
@@ -238,7 +238,7 @@ function withoutSecrets(body: unknown): unknown {
   return rest
 }
 
-/** The response of a firewall that rejects a request. */
+/** Response of a simulated firewall, for the quirks `wantsName` and `mindsCode`. */
 const barred = new Reply('<h1>Forbidden</h1>', { 'content-type': 'text/html' }, 403)
 const asJson = (text: string, status = 200) => new Reply(text, { 'content-type': 'application/json' }, status)
 

@@ -27,11 +27,11 @@ import type {
   Workflow,
 } from '@quillmere/domain/cloud-records'
 
-/** Fields of every record. The store sets both times, and no two changes have the same time. */
+/** Fields of every record. The store sets the times `made` and `changed`. No two changes have the same time. */
 export interface Stored {
   id: string
-  /** Id of the record that this one belongs to, empty for top-level records. Ids are unique among the records with the
-   * same parent. */
+  /** Id of the record that this record belongs to, such as the project of a workflow. Empty for top-level records. Ids
+   * are unique among the records with the same parent. */
   parent: string
   made: number
   changed: number
@@ -46,7 +46,7 @@ export interface Tables {
     balanceUsdMicros: number
     spentUsdMicros: number
   }
-  /** The id of a session is the hash of its token. */
+  /** Sign-in sessions. The id is the hash of the session's token. */
   sessions: Stored & { userId: string; expiresAt: number }
   projects: Stored &
     Pick<Project, 'ownerUserId' | 'name' | 'repositoryUrl' | 'projectRules' | 'preferredLanguage'> & {
@@ -56,14 +56,14 @@ export interface Tables {
       archivedAt?: string | undefined
       archivedByUserId?: string | undefined
     }
-  /** The last display number of a project's workflows and of its tasks. The parent is the project. */
+  /** The last display number that was given to a workflow or a task of a project. `parent` is the project's id. */
   counters: Stored & { last: number }
-  /** The parent is a project. */
+  /** `parent` is the id of the workflow's project. */
   workflows: Stored &
     Pick<Workflow, 'displayNo' | 'name' | 'description' | 'workflowRules' | 'status'> & {
       creatorUserId: string
     }
-  /** The parent is a workflow. */
+  /** `parent` is the id of the task's workflow. */
   tasks: Stored &
     Required<
       Pick<
@@ -79,23 +79,23 @@ export interface Tables {
         | 'trackingBranch'
       >
     > & { pinnedAt?: string | undefined }
-  /** The parent is a task. */
+  /** `parent` is the id of the todo's task. */
   todos: Stored &
     Pick<TaskTodo, 'title' | 'kind' | 'status' | 'priority' | 'creatorUserId'> & {
       [Field in TodoText]?: string | null | undefined
     } & { resolvedAt?: string | undefined }
-  /** The parent is a task. */
+  /** `parent` is the id of the task in whose conversation the message is. */
   taskMessages: Stored & { message: TaskMessage }
-  /** The parent is a user. */
+  /** Quick-message conversations. `parent` is the id of the user. */
   conversations: Stored & {
     conversation: Omit<QuickMessageConversation, 'id' | `${'created' | 'updated'}At${'' | 'Iso'}`>
     archived: boolean
-    /** Time of the last message or change of settings. The page sorts its list by it. */
+    /** Time of the last message or change of settings. The page sorts its conversations by this time. */
     usedAt: string
   }
-  /** The parent is a user's conversation. */
+  /** `parent` identifies the user and the conversation (see `messagesOf`). */
   quickMessages: Stored & { message: QuickMessage }
-  /** The parent is a user. */
+  /** Remote commands (prompts sent from another device). `parent` is the id of the user whose desktops take them. */
   commands: Stored &
     Omit<RemoteCommand, 'id' | 'claimToken'> & {
       status: 'waiting' | 'claimed' | 'command_sent' | 'command_finished' | 'command_failed'
@@ -103,9 +103,9 @@ export interface Tables {
       desktopSessionId: string
       errorMessage?: string | undefined
     }
-  /** The parent is a user. */
+  /** `parent` is the id of the user who has paid. */
   recharges: Stored & Omit<Recharge, 'id' | 'createdAt'>
-  /** The parent is a user, the id is the model's id. */
+  /** Usage of a model by a user. `parent` is the user's id, `id` the model's id. */
   usage: Stored & {
     textRequestCount: number
     imageRequestCount: number
@@ -126,8 +126,8 @@ type TodoText =
 
 type Table = keyof Tables
 
-/** The tables whose records are deleted together with their parent. Only tables with ids from `newId` are listed: an id
- * that a client generated could be the same as another user's. */
+/** The tables whose records are deleted together with their parent. Tables with ids that clients generate are missing
+ * here: two users may have generated the same id, and one would lose the other's records. */
 const below: Partial<Record<Table, Table[]>> = {
   projects: ['workflows', 'counters'],
   workflows: ['tasks'],
@@ -171,13 +171,13 @@ export function openStore(folder: string, now: () => number) {
     }
     size = end + 1
   }
-  // A killed process can leave an incomplete last line. Remove it, because the next line would be appended to it and be
-  // lost, too.
+  // A killed process can leave an incomplete last line. Remove it: otherwise the next change would be appended to that
+  // line, and both would be unreadable.
   ftruncateSync(file, size)
   const live = [...tables.values()].reduce((count, records) => count + records.size, 0)
   if (seen > 2 * live + 1000) rewrite()
 
-  /** Rewrites the file without the records that have been replaced or deleted since. */
+  /** Rewrites the file without the records that have been replaced or deleted. */
   function rewrite(): void {
     const fresh = openSync(`${path}.new`, 'w', 0o600)
     size = 0

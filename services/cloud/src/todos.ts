@@ -84,7 +84,8 @@ export function todoRoutes(store: Store): Routes {
   function save(
     call: Call,
     todo: Omit<Todo, 'made' | 'changed' | 'resolvedAt'> & { resolvedAt?: string | undefined },
-    /** The owner that the request sets. Only this one is checked: an earlier owner may have left the project. */
+    /** Id of the owner that this request sets. An owner from an earlier request is not checked: they may have left the
+     * project. */
     named: string | null | undefined,
   ) {
     const { project, task } = requireTask(store, call)

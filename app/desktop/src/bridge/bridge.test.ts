@@ -4,8 +4,8 @@ import { dispatch } from './dispatch.ts'
 import type { MainMessage, PageMessage } from './message.ts'
 import { createBridge } from './page.ts'
 
-/** Connects the page's side of the bridge directly with the main process's side. Messages are converted to JSON, as in
- * the window. */
+/** Connects the page's side of the bridge directly with the main process's side. Messages are converted to JSON and
+ * back, as between the real processes. */
 function connect(handlers: { [G in keyof AllHandlers]?: Partial<AllHandlers[G]> }): DesktopBridge {
   const info = { platform: 'linux', version: '1.2.3', appInfo: { version: '1.2.3', gitCommit: '01234567' } }
   const toPage = (message: MainMessage) => receive(JSON.parse(JSON.stringify(message)))

@@ -110,8 +110,8 @@ import type {
   WorkspaceValidationResult,
 } from '@quillmere/domain/workspace-records'
 
-/** All requests that the page can send to the main process, and all events that it can receive. Both sides get their
- * types from this table, and the page's global object `quillmere` is created from it. */
+/** All requests that the page can send to the main process, and all events that it can receive. Both processes get
+ * their types from this table, and the page's global object `quillmere` is created from it. */
 
 declare const signature: unique symbol
 interface Request<F> {
@@ -136,9 +136,11 @@ export const contract = {
   },
   session: {
     read: ask<() => AuthSession | null>(),
-    /** Like `read`, but waits for the system's key store, which may ask the user for permission first. */
+    /** Like `read`, but waits until the user has unlocked the system's key store, which contains the key of the stored
+     * session. */
     readLate: ask<() => AuthSession | null>(),
-    /** Stores a session. Unless `replaces` is null, does so only while the session with that token is stored. */
+    /** Stores a session in place of the one with the token `replaces`. Does nothing and returns false if another
+     * session is stored. If `replaces` is null, any session is replaced. */
     save: ask<(session: AuthSession, replaces: string | null) => boolean>(),
     /** Deletes the stored session if it has this token. */
     clear: ask<(token: string) => boolean>(),
@@ -165,7 +167,7 @@ export const contract = {
   cache: {
     readJson: ask<(key: string) => unknown>(),
     writeJson: ask<(key: string, value: unknown) => boolean>(),
-    /** Replaces the end of a stored list, from the index `start` on, by `items`. */
+    /** Replaces the records of a stored list from the index `start` on by `items`. */
     writeListEnd: ask<(key: string, start: number, items: unknown[]) => boolean>(),
     deleteJson: ask<(key: string) => boolean>(),
   },
@@ -221,7 +223,7 @@ export const contract = {
     onSetupTaskProgress: push<WorkspaceSetupProgressEvent>(),
     onSetupTaskComplete: push<WorkspaceSetupCompleteEvent>(),
   },
-  /** Running jobs and their results. See `Job`. */
+  /** Jobs of the main process and their results. See `Job`. */
   work: {
     /** Returns all jobs. Called when the page loads. */
     list: ask<() => Job[]>(),
@@ -231,14 +233,15 @@ export const contract = {
     take: ask<(id: string) => boolean>(),
     /** Stops a Git operation that is waiting. A step that changes files finishes first. */
     stopGit: ask<(id: string) => boolean>(),
-    /** Ends the agents and set-ups of a task, chat, workflow or project that is deleted or left. Without an id, ends
-     * all of them, for signing out. Git operations finish first. Resolves when none of these jobs is running any more.
-     * The caller must first drop the prompts that wait in the page, because they would start the next turn. */
+    /** Ends the agents and set-ups of a task, chat, workflow or project that is being deleted or left. Without an id,
+     * ends all agents and set-ups, for signing out. Git operations finish first. Resolves when none of these jobs is
+     * running any more. Before the call, the page must delete its waiting prompts: otherwise they would start the next
+     * turn. */
     end: ask<(id?: string) => boolean>(),
-    /** True if the agent of a task has left a command running, such as a server. */
+    /** True if the agent of a task has left a shell command running, such as a server. */
     hasCommands: ask<(taskId: string) => boolean>(),
-    /** Ends the agent of a task that the user has closed, and the commands that it left running. A running turn
-     * finishes first. If the task has been reopened by then, the agent is kept. */
+    /** Ends the agent of a task that the user has closed, and the shell commands that the agent left running. A running
+     * turn finishes first. If the user has reopened the task by then, the agent is kept. */
     close: ask<(taskId: string) => boolean>(),
     reopen: ask<(taskId: string) => boolean>(),
   },
@@ -270,8 +273,8 @@ export const contract = {
     cancelCodexTurn: ask<(turn: TurnOfTask) => AgentTurnCancelResult>(),
     startQuickMessageTurn: ask<(request: QuickMessageTurnRequest) => QuickMessageTurnResult>(),
     cancelQuickMessageTurn: ask<(turn: TurnOfChat) => AgentTurnCancelResult>(),
-    /** Returns the folder on this machine in which the conversation's agent works. `path` is the folder that the user
-     * has chosen, if any. */
+    /** Returns the folder on this machine in which the agent of a quick-message conversation works. `path` is the
+     * folder that the user has chosen, if any. */
     getQuickMessageWorkspacePath:
       ask<
         (request: { userId: string; conversationId: string; path?: string }) => QuickMessageWorkspaceFolder
@@ -316,7 +319,7 @@ export type DesktopBridge = {
   }
 }
 
-/** The name of an event, as "group.name". */
+/** The name of an event with its group, such as "updates.onState". */
 export type PushEvent = { [G in Group]: `${G}.${PushNames<G> & string}` }[Group]
 export type PushValue<E extends PushEvent> = E extends `${infer G extends Group}.${infer Name}`
   ? Name extends keyof Contract[G]
@@ -324,7 +327,7 @@ export type PushValue<E extends PushEvent> = E extends `${infer G extends Group}
     : never
   : never
 
-/** The window whose page sent a request. It stays the same when the page reloads. */
+/** The window whose page sent a request. The object stays the same when the page reloads. */
 export interface Caller {
   /** Sends an event to this window only. Does nothing if the window is closed. */
   push<E extends PushEvent>(event: E, value: PushValue<E>): void
@@ -334,7 +337,7 @@ type Handler<F> = F extends (...args: infer Args) => infer Answer
   ? (caller: Caller, ...args: Args) => Awaited<Answer> | Promise<Awaited<Answer>>
   : never
 
-/** The handlers for the requests of a group. */
+/** The handlers for the requests of one group of the contract. */
 export type Handlers<G extends Group> = {
   [Name in RequestNames<G>]: Handler<Signature<Contract[G][Name]>>
 }

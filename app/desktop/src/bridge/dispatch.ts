@@ -1,6 +1,6 @@
 import { type AllHandlers, type Caller, contract } from './contract.ts'
 
-/** Calls the handler of a request. The name comes from the page, so it is only accepted if the contract contains it. */
+/** Calls the handler of a request. `op` comes from the page, so it is rejected if the contract has no such request. */
 export async function dispatch(
   handlers: AllHandlers,
   caller: Caller,

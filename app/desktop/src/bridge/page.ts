@@ -1,7 +1,8 @@
 import { contract, type DesktopBridge } from './contract.ts'
 import type { BridgeInfo, MainMessage, PageMessage } from './message.ts'
 
-/** Creates the page's object `quillmere` from the contract. Call `receive` with every message from the main process. */
+/** Creates the page's object `quillmere` from the contract. Call `receive` with every message that arrives from the
+ * main process. */
 export function createBridge(
   info: BridgeInfo,
   send: (message: PageMessage) => void,
@@ -15,14 +16,15 @@ export function createBridge(
     (...args: unknown[]) =>
       new Promise((resolve, reject) => {
         const id = ++lastId
-        // JSON would turn a trailing `undefined` into null, and the handler's default value would not be used.
+        // Remove them, because JSON would turn a trailing `undefined` into null, and the handler's default value would
+        // not be used.
         while (args.length > 0 && args.at(-1) === undefined) args.pop()
-        // Throws for a value that JSON cannot represent, which rejects the request.
+        // `send` throws for a value that JSON cannot represent. That rejects the promise.
         send({ id, op, args })
         waiting.set(id, { resolve, reject })
       })
 
-  /** Resolves with false for a document that JSON cannot represent, as for one that could not be written. */
+  /** Resolves to false if JSON cannot represent the document, just as if it could not be written. */
   const writeJson = (key: string, value: unknown) =>
     ask('cache.writeJson')(key, value).catch((error) => {
       if (!(error instanceof TypeError)) throw error

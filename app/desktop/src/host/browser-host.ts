@@ -16,7 +16,7 @@ import { followWindows, ignoreClosed } from './windows.ts'
 
 interface BrowserHostSettings extends PageSource {
   browser: RunningBrowser
-  /** Folder with the two built scripts that run in every page. */
+  /** Folder with the two built scripts that run in every document. */
   scriptsFolder: string
   info: BridgeInfo
   log(level: 'info' | 'warn' | 'error', scope: string, event: string, details?: object): void
@@ -30,12 +30,12 @@ interface BrowserHost extends DesktopHost {
 }
 
 const closeMs = 5000
-/** True on macOS, where the application and its browser keep running without a window. */
+/** True on macOS, where the application and its browser keep running after the last window has closed. */
 const isMac = process.platform === 'darwin'
 
-/** Permissions to grant in advance: the page calls a cloud service on this machine, and it reads and writes
- * images on the clipboard. The browser's own permission prompt would be invisible. Older browsers do not know
- * all of these names. */
+/** Permissions to grant in advance: the page calls a cloud service on this machine, and it reads and writes images on
+ * the clipboard. The browser's own permission prompt would be invisible. Older browsers do not know all of these names,
+ * and their errors are ignored. */
 const permissions = ['loopback-network', 'local-network', 'clipboard-read', 'clipboard-write']
 
 export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
@@ -50,10 +50,10 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
     throw new Error('The window has closed.')
   }
 
-  /** The abort controller of each window's most recent dialog. */
+  /** For each window, the controller that closes its most recent dialog. */
   const asked = new WeakMap<Caller, AbortController>()
-  /** Shows a system dialog. It does not block the window, so the user can open another one, which replaces the
-   * first. */
+  /** Shows a system dialog. The window stays usable meanwhile, so the user can open another dialog. That one replaces
+   * the first. */
   function ask(caller: Caller, question: Question): Promise<string | null> {
     const replaced = new AbortController()
     asked.get(caller)?.abort()
@@ -68,7 +68,8 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
   const failedOutside = ({ message }: Error) =>
     settings.log('warn', 'window', 'open_outside_failed', { message })
 
-  /** Resolves when the page is ready. If the browser exits before that, resolves to its exit. */
+  /** Shows the page in the browser's window. Resolves when the page is ready. If the browser exits before that,
+   * resolves to its exit code and output. */
   function showPage(handlers: AllHandlers): Promise<BrowserExit | undefined> {
     const opened = new Promise<undefined>((resolve) => {
       windows = followWindows(browser, {
@@ -85,15 +86,16 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
           settings.log('warn', 'wiki.security', 'blocked_embedded_navigation', { scheme: schemeOf(url) }),
         crashed: () => settings.log('error', 'window', 'page_crashed'),
         foreign(url) {
-          // macOS confuses our browser with the user's own: links from other programs and clicks on its icon
-          // can arrive here.
+          // macOS confuses the application's browser with the user's own: links from other programs and clicks on the
+          // browser's icon can arrive here. Pass them on to the user's browser.
           const isLink = /^(https?|file):/.test(url)
           const isPlainWindow = /^[a-z]+:\/\/new-?tab/.test(url)
           if (!isMac || !(isLink || isPlainWindow)) return
           if (isPlainWindow && windows.size === 0) void browser.openWindow()
           else openInBrowser(browser.command, isLink ? url : undefined, failedOutside)
         },
-        // On other systems the browser would keep running in the background, and so would the application.
+        // On Windows and Linux, quit when the last window closes. The browser would otherwise keep running in the
+        // background, and so would the application.
         lastClosed: () => (quitting || !isMac) && host.quit(),
       })
     })
@@ -109,7 +111,7 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
     async open(handlers) {
       const first = await showPage(handlers)
       ignoreClosed(browser.exited.then(logFailure).finally(() => closing.abort()))
-      // With code 0 the user closed the window before the page was ready.
+      // The exit code 0 means that the user closed the window before the page was ready.
       if (!first || first.code === 0) return
       throw new Error(
         `${browser.command} ended with ${first.signal ?? `code ${first.code}`}.\n${first.output}`,
@@ -146,14 +148,15 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
       openOutside(url, failedOutside)
     },
     async showBadge(count) {
-      // The macOS Dock shows the browser's icon, not the page's.
+      // Return false, because the macOS Dock shows the browser's icon, not the page's.
       if (isMac) return false
       await Promise.all([...windows.values()].map((window) => window.call('showDot', count > 0)))
       return windows.size > 0
     },
     quit() {
       quitting = true
-      // Close each window, as the user does. On `Browser.close` the pages could no longer save their state.
+      // Close each window as if the user had closed it. After `Browser.close`, the pages could no longer save their
+      // state.
       for (const { target } of windows.values())
         ignoreClosed(browser.send('Target.closeTarget', { targetId: target }))
       if (windows.size === 0) ignoreClosed(browser.send('Browser.close'))
@@ -178,8 +181,8 @@ async function reply(
   }
 }
 
-/** Returns the scripts for every page. The isolated world comes first: it must listen before the page's script
- * sends messages. The page's script reads `pageInfo` as a free variable. */
+/** Returns the scripts that run in every document. The one for the isolated world comes first, because it must listen
+ * before the page's script sends messages. `pageInfo` becomes a parameter of a function around the page's script. */
 function pageScripts({ scriptsFolder, info }: BrowserHostSettings) {
   const [isolated, page] = ['isolated-world.js', 'page-world.js'].map((name) =>
     readFileSync(join(scriptsFolder, name), 'utf8'),
@@ -191,7 +194,7 @@ function pageScripts({ scriptsFolder, info }: BrowserHostSettings) {
   ]
 }
 
-/** Returns the scheme of a URL. The browser reports some URLs by their scheme alone. */
+/** Returns the scheme of a URL. For some URLs, the browser reports only the scheme, without a colon. */
 function schemeOf(url: string): string {
   return /^([a-z][a-z0-9+.-]*)(?::|$)/i.exec(url)?.[1]?.toLowerCase() ?? 'unknown'
 }

@@ -1,7 +1,7 @@
 import type { Caller, PushEvent, PushValue } from '../bridge/contract.ts'
 
 export interface HostImage {
-  /** "data:image/png;base64,…" */
+  /** For example "data:image/png;base64,…". */
   dataUrl: string
   width: number
   height: number
@@ -9,12 +9,12 @@ export interface HostImage {
 
 interface FileFilter {
   name: string
-  /** Without the dot. */
+  /** File extensions without the dot. */
   extensions: string[]
 }
 
-/** What the main process needs from a desktop shell. The rest of the main process uses only this interface, so
- * that the shell can be replaced. Dialogs resolve to null when the user cancels. */
+/** What the main process needs from the program that shows its windows. The rest of the main process uses only this
+ * interface, so that the program can be replaced. Dialogs resolve to null if the user cancels. */
 export interface DesktopHost {
   /** Sends an event to the page of every open window. */
   broadcast<E extends PushEvent>(event: E, value: PushValue<E>): void
@@ -29,13 +29,14 @@ export interface DesktopHost {
   /** Shows a context menu at the pointer and returns at once. */
   showMenu(caller: Caller, items: { label: string; run: () => void }[]): void
   readClipboardImage(caller: Caller): Promise<HostImage | null>
-  /** Resolves to false if the data is no image that can be decoded. */
+  /** Copies an image to the clipboard. Resolves to false if the data cannot be decoded as an image. */
   writeClipboardImage(caller: Caller, dataUrl: string): Promise<boolean>
   imageSize(caller: Caller, dataUrl: string): Promise<{ width: number; height: number } | null>
   /** Opens a web or mail address in the system's default program. Ignores all other schemes. */
   openExternal(url: string): void
-  /** Shows the number of unread completed tasks as a badge. Resolves to false if the shell has no badge. */
+  /** Shows the number of unread completed tasks as a badge on the application's icon. Resolves to false if that is not
+   * possible. */
   showBadge(count: number): Promise<boolean>
-  /** Closes all windows and ends the application in the ordinary way. */
+  /** Closes all windows and ends the application, as if the user had quit it. */
   quit(): void
 }

@@ -8,9 +8,9 @@ import { systemPrograms } from './system-programs.ts'
 export interface Question {
   kind: 'folder' | 'open' | 'save' | 'failure' | 'question'
   title: string
-  /** Initial folder. */
+  /** The folder that the dialog shows first. */
   folder?: string
-  /** Proposed file name. For a failure or a question, the whole text. */
+  /** Suggested file name. For an error message or a question, the whole text. */
   name?: string
   /** Allowed image extensions, without the dot. If there are none, any file can be chosen. */
   extensions?: string[]
@@ -22,19 +22,19 @@ interface Program {
   missing?: string
 }
 
-/** Returns the folder or its nearest existing parent. If the initial folder is missing, some dialogs refuse to
- * open and others open anywhere. */
+/** Returns the folder or its nearest existing parent. Without this, some dialogs would not open if the folder is
+ * missing, and others would show an arbitrary folder. */
 export function nearestFolder(folder: string): string {
   return existsSync(folder) || dirname(folder) === folder ? folder : nearestFolder(dirname(folder))
 }
 
-/** Shows why the application does not start. Resolves when the user has closed the message, or if it cannot be
- * shown. */
+/** Shows why the application does not start. Resolves when the user has closed the message, or if no program can show
+ * it. */
 export async function showFailure(text: string): Promise<void> {
   try {
     await askForPath({ kind: 'failure', title: 'Quillmere', name: text })
   } catch {
-    // Fallbacks for systems without zenity. They may be missing, too.
+    // Try other programs if zenity is missing. They may be missing, too.
     for (const [program, ...args] of [
       ['kdialog', '--error'],
       ['notify-send', 'Quillmere'],
@@ -48,7 +48,8 @@ export async function showFailure(text: string): Promise<void> {
 export const showConfirmDialog = (text: string): Promise<boolean> =>
   askForPath({ kind: 'question', title: 'Quillmere', name: text }).then(Boolean, () => false)
 
-/** Shows the system's own dialog. Resolves with the chosen path, null when the user cancels or `closing` aborts. */
+/** Shows one of the system's own dialogs. Resolves to the chosen path, or to null if the user cancels or `closing`
+ * aborts. */
 export function askForPath(question: Question, closing?: AbortSignal): Promise<string | null> {
   const command = systemPrograms.dialog
   const { args, env, missing } = programs[process.platform]?.(question) ?? zenity(question)
@@ -59,7 +60,7 @@ export function askForPath(question: Question, closing?: AbortSignal): Promise<s
       if (!error) resolve(path || (question.kind === 'question' ? 'yes' : null))
       else if (closing?.aborted) resolve(null)
       else if (error.code === 'ENOENT') reject(new Error(missing ?? `${command} is missing.`))
-      // The exit code 1 means "cancelled" as well as "no display".
+      // zenity exits with code 1 if the user cancels, but also if there is no display.
       else if (errorOutput.includes('cannot open display'))
         reject(new Error('There is no display to show a dialog on.'))
       else if (command === 'zenity' && error.code === 1) resolve(null)
@@ -74,7 +75,7 @@ function zenity({ kind, title, folder = '', name = '', extensions = [] }: Questi
     return { args: ['--question', '--no-markup', `--title=${title}`, `--text=${name}`] }
   const args = ['--file-selection', `--title=${title}`]
   if (kind === 'folder')
-    // Without the trailing separator the dialog opens the parent folder.
+    // Without the trailing separator, the dialog would open the parent folder.
     args.push('--directory', `--filename=${folder}${folder.endsWith(sep) ? '' : sep}`)
   else if (extensions.length) args.push(`--file-filter=Images | ${extensions.map(anyCase).join(' ')}`)
   if (kind === 'save') args.push('--save', '--confirm-overwrite', `--filename=${join(homedir(), name)}`)
@@ -84,7 +85,7 @@ function zenity({ kind, title, folder = '', name = '', extensions = [] }: Questi
   }
 }
 
-/** A pattern that also finds "photo.JPG": "*.[jJ][pP][gG]". */
+/** Returns a pattern that matches an extension in any letter case, such as "*.[jJ][pP][gG]". */
 const anyCase = (extension: string) =>
   `*.${extension.replace(/[a-z]/gi, (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`)}`
 
@@ -97,7 +98,7 @@ const programs: Partial<Record<NodeJS.Platform, (question: Question) => Program>
       ...['-NoProfile', '-NonInteractive', '-STA', '-EncodedCommand'],
       Buffer.from(powerShellScript, 'utf16le').toString('base64'),
     ],
-    // Environment variables need no quoting.
+    // Pass the values as environment variables, which need no quoting in the script.
     env: {
       DLG_KIND: kind,
       DLG_TITLE: title,

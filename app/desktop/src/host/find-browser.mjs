@@ -5,7 +5,7 @@ import { delimiter, posix, win32 } from 'node:path'
 
 /** @param {string} file */
 function canRun(file) {
-  // Nearly all candidates are missing, and an exception takes much longer than `existsSync`.
+  // Check `existsSync` first: nearly all candidates are missing, and the exception of `accessSync` takes much longer.
   if (!existsSync(file)) return false
   try {
     accessSync(file, constants.X_OK)
@@ -15,7 +15,7 @@ function canRun(file) {
   }
 }
 
-/** Returns an error message that says how to install a browser on this system. */
+/** Returns an error message that says how to install a suitable browser on this system. */
 export function missingBrowserMessage() {
   const system = existsSync('/etc/os-release') ? readFileSync('/etc/os-release', 'utf8') : ''
   let advice = 'Install one of them'
@@ -30,8 +30,8 @@ export function missingBrowserMessage() {
   )
 }
 
-/** Returns the first Chromium-family browser of this machine. Snap packages are last in the search path, which
- * is right: they cannot write to hidden folders.
+/** Returns the path of the first Chromium-family browser on this machine. Browsers from snap packages come last in the
+ * search path. That is right, because they cannot write to hidden folders such as `~/.quillmere`.
  * @returns {string | undefined} */
 export const findBrowser = () => process.env.QUILLMERE_BROWSER || candidates().find(canRun)
 

@@ -37,13 +37,13 @@ test.skipIf(process.platform === 'win32')(
     const agreed = heldHome('agreed')
     await take('agreed', true)
     expect(existsSync(agreed)).toBe(false)
-    // While another process holds the lock, the user is not asked.
+    // The user is not asked while another process holds the lock of the data folder.
     heldHome('agreed')
     await expect(take('agreed', true)).rejects.toThrow('Close it there first')
   },
 )
 
-/** Makes this process believe that it runs on another system. Returns a temporary home folder. */
+/** Makes this process believe that it runs on another operating system. Returns a temporary data folder. */
 function runOn(platform: NodeJS.Platform): string {
   const own = Object.getOwnPropertyDescriptor(process, 'platform')!
   Object.defineProperty(process, 'platform', { value: platform })

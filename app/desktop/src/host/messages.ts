@@ -1,20 +1,21 @@
 import type { PageMessage } from '../bridge/message.ts'
 import type { HostImage } from './desktop-host.ts'
 
-/** Names in the page: the isolated world of the host's script, and the function that sends to the main process. */
+/** Names that exist in the page: the isolated world in which the host's script runs, and the function that sends a
+ * message to the main process. */
 export const isolatedWorld = 'quillmere'
 export const bindingName = 'quillmereSend'
 
 export const smallestWindow = { width: 1120, height: 720 }
 
-/** A message from a document: a request of the application, or one of the host's own scripts. */
+/** A message from a document: a request of the application, or a message of the host's own scripts. */
 export type UpMessage = PageMessage | { host: 'open-outside'; url: string } | { host: 'window-too-small' }
 
-/** Functions of the isolated world that the main process calls. */
+/** Functions in the isolated world that the main process calls. */
 export interface IsolatedWorld {
-  /** Passes a message to the page, as JSON. */
+  /** Passes a message from the main process to the page. `text` is JSON. */
   deliver(text: string): void
-  /** Resolves to the index of the chosen entry, or -1 if the menu closes without a choice. */
+  /** Shows a context menu. Resolves to the index of the chosen entry, or -1 if the menu closes without a choice. */
   showMenu(labels: string[]): Promise<number>
   /** Shows or hides a red dot on the page's icon, which is also the window's icon. */
   showDot(isShown: boolean): Promise<void>

@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process'
 import { systemPrograms } from './system-programs.ts'
 
-/** Opens the user's own browser on macOS, for links and clicks that the system has sent to our browser by
- * mistake. A plain "open" would send them here again. */
+/** Opens the user's own browser on macOS, for links and clicks that the system has sent to the application's browser by
+ * mistake. "open" without the options "-n -a" would send them here again. */
 export function openInBrowser(
   program: string,
   url: string | undefined,

@@ -21,14 +21,14 @@ const types: Record<string, string> = {
 
 export interface PageSource {
   folder: string
-  /** File served as "/icon.png". Stage and production have different icons. */
+  /** Path of the file that is served as "/icon.png". Stage and production have different icons. */
   icon: string | undefined
-  /** The only other origin that the page may call. */
+  /** Origin of the cloud service. Besides its own origin, the page may send requests only there. */
   apiOrigin: string | undefined
 }
 
-/** Returns a file of the page. Reads it synchronously: at start-up, when the machine is busy, waiting for
- * a thread takes longer than reading the file. */
+/** Returns the file of the page for a URL. Reads it synchronously: at start-up the machine is busy, and an asynchronous
+ * read would wait longer for a thread than reading takes. */
 export function readPageFile(url: string, { folder, icon, apiOrigin }: PageSource): PageFile {
   let path: string
   try {
@@ -54,10 +54,10 @@ export function readPageFile(url: string, { folder, icon, apiOrigin }: PageSourc
 
 const missing: PageFile = { status: 404, headers: [], body: Buffer.from('Not found') }
 
-/** Returns the content security policy. Wiki documents are shown in a sandboxed frame that inherits this
- * policy, and their own scripts must run: hence 'unsafe-inline' and data:. Frames may name any web, mail or
- * telephone address, since a forbidden address would blank the frame. The host blocks their navigations, and
- * the sandbox blocks their calls of other programs. */
+/** Returns the content security policy of the page. Wiki documents are shown in a sandboxed frame that inherits this
+ * policy. Their own scripts must run, so the policy allows 'unsafe-inline' and data:. Frames may navigate to any web,
+ * mail or telephone address as far as this policy is concerned, because a forbidden address would blank the frame.
+ * Instead, the host blocks such navigations, and the sandbox keeps documents from opening other programs. */
 function contentPolicy(apiOrigin = ''): string {
   return [
     "default-src 'none'",
@@ -71,7 +71,8 @@ function contentPolicy(apiOrigin = ''): string {
     "base-uri 'none'",
     "form-action 'none'",
     "object-src 'none'",
-    // Otherwise the browser itself would block a frame's navigation to an http address, and nothing would log it.
+    // Without this, the browser itself would block a frame's navigation to an http address, and the host would not
+    // learn of it and could not log it.
     'upgrade-insecure-requests',
   ].join('; ')
 }

@@ -20,7 +20,7 @@ export interface BrowserEvents {
     frameId: string
     resourceType: string
     request: { url: string; method: string; headers: Record<string, string> }
-    /** Set once there is a response. */
+    /** Set if the request was paused after the response headers had arrived. */
     responseStatusCode?: number
     responseHeaders?: { name: string; value: string }[]
   }
@@ -38,16 +38,17 @@ type Listener<E extends keyof BrowserEvents> = (params: BrowserEvents[E], sessio
 export interface BrowserExit {
   code: number | null
   signal: NodeJS.Signals | null
-  /** The last lines that the browser wrote, for an error message. */
+  /** The last lines that the browser wrote to its error output, for an error message. */
   output: string
 }
 
 export interface BrowserPipe {
-  /** Path of the browser's program. */
+  /** Path of the browser's executable. */
   command: string
-  /** Sends a command. The browser runs the commands of one session in the order in which they were sent. */
+  /** Sends a browser command. The browser runs the commands of one session (the connection to one window or frame) in
+   * the order in which they were sent. */
   send<Answer = void>(method: string, params?: object, sessionId?: string): Promise<Answer>
-  /** Sends a command and ignores its response. For frequent commands. */
+  /** Sends a browser command and ignores its response. Used for frequent commands. */
   post(method: string, params: object, sessionId?: string): void
   on<E extends keyof BrowserEvents>(event: E, listener: Listener<E>): void
   exited: Promise<BrowserExit>
@@ -56,8 +57,8 @@ export interface BrowserPipe {
 
 const keptOutput = 2000
 
-/** Starts the browser and communicates with it over two pipes, which no other program can access. The browser
- * exits when this process does. */
+/** Starts the browser and communicates with it over two pipes, which no other program can access. When this process
+ * exits, the browser exits, too. */
 export function launchBrowser(command: string, args: string[]): BrowserPipe {
   const child = spawn(command, ['--remote-debugging-pipe', ...args], {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
@@ -84,7 +85,8 @@ export function launchBrowser(command: string, args: string[]): BrowserPipe {
     else request?.resolve(message.result as never)
   }
 
-  // Messages end with a zero byte. Join the chunks before decoding, because a character can span two of them.
+  // Each message ends with a zero byte. Join its chunks before decoding, because a character can be split between two
+  // chunks.
   let parts: Buffer[] = []
   fromBrowser.on('data', (bytes: Buffer) => {
     let start = 0
@@ -101,7 +103,7 @@ export function launchBrowser(command: string, args: string[]): BrowserPipe {
     for (const request of waiting.values()) request.reject(new Error('The browser has closed.'))
     waiting.clear()
   })
-  // Writing fails if the browser has just exited. `exited` reports that.
+  // Ignore write errors, which happen if the browser has just exited: `exited` reports that.
   toBrowser.on('error', () => {})
   fromBrowser.on('error', () => {})
   child.stderr?.setEncoding('utf8').on('data', (text: string) => {
@@ -113,10 +115,11 @@ export function launchBrowser(command: string, args: string[]): BrowserPipe {
   }
   const exited = new Promise<BrowserExit>((resolve, reject) => {
     child.on('error', ({ message }) => reject(new Error(`The browser could not be started: ${message}`)))
-    // Wait for the process, not for "close" of the pipes: the browser still writes its files after they have closed.
+    // Wait for "exit" of the process, not for "close" of its pipes: after the pipes have closed, the browser is still
+    // writing its files.
     child.on('exit', (code, signal) => resolve({ code, signal, output }))
   })
-  // The promise may reject before anything listens to it.
+  // Avoid an unhandled rejection if the browser exits before anything waits for `exited`.
   exited.catch(() => {})
 
   return {

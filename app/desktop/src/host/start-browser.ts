@@ -7,28 +7,28 @@ import { type BrowserPipe, launchBrowser } from './pipe.ts'
 import { prepareProfile } from './profile.ts'
 
 export interface RunningBrowser extends BrowserPipe {
-  /** Opens the window again after it was closed, as on macOS. */
+  /** Opens the window again after the user has closed it. Needed on macOS, where the application keeps running. */
   openWindow(): Promise<void>
 }
 
-/** Starts the browser. This is the first and slowest step of the start, so this module imports no more than it
- * needs. */
+/** Starts the browser. This is the first and slowest step of the start, so this module imports as little as
+ * possible. */
 export async function startBrowser(settings: FlagSettings): Promise<RunningBrowser> {
   const command = findBrowser()
   if (!command) throw new Error(missingBrowserMessage())
   const knowsWindow = prepareProfile(settings.profileFolder)
-  // The browser opens its window before this process can serve the page. Until then the window waits for a port
-  // that never responds: showing another page or an error first would cost an extra process and an extra
-  // navigation. An error that arrives while the scripts are being added would even leave the window empty, so
-  // the port stays open until the page has loaded.
+  // The browser opens its window before this process can serve the page. So the window first requests its page from
+  // this port, which never responds. If the window showed another page or an error instead, the browser would need an
+  // extra process and an extra navigation. An error that arrives while the host adds its scripts would even leave the
+  // window empty, so the port stays open until the page has loaded.
   const waitingRoom = createServer().listen(0, '127.0.0.1')
   await once(waitingRoom, 'listening')
   const { port } = waitingRoom.address() as AddressInfo
   const browser = launchBrowser(command, browserFlags(settings, port, knowsWindow))
   browser.on('Page.loadEventFired', () => waitingRoom.close())
   browser.exited.finally(() => waitingRoom.close()).catch(() => {})
-  // If the page crashes before it has loaded, it often never appears, and the user could not tell why the
-  // window is empty.
+  // If the page crashes before it has loaded, the window often stays empty, and the user could not tell why. So end the
+  // browser, which ends the start with an error.
   browser.on('Inspector.targetCrashed', () => waitingRoom.listening && browser.kill())
   return { ...browser, openWindow: () => openWindow(settings.profileFolder) }
 }

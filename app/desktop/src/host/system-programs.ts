@@ -1,13 +1,14 @@
-/** Programs that belong to the operating system. On Windows they are called by their full paths: Windows looks
- * for a bare name in the current folder first, and a repository there may contain a program of that name. */
+/** Programs that belong to the operating system. On Windows they are called by their full paths. Windows looks for a
+ * bare name in the current folder first, and that may be a repository that contains a program with this name. */
 import { win32 } from 'node:path'
 
 interface SystemPrograms {
-  /** Opens a web or mail address, which is added as the last argument. */
+  /** Command that opens a web or mail address. The address is added as the last argument. */
   openAddress: [command: string, ...args: string[]]
-  /** Shows a dialog. Each of these programs has its own script language or arguments. */
+  /** Program that shows a dialog. Each system's program needs other arguments. */
   dialog: string
-  /** On macOS the system's own tar, because GNU tar cannot read archives that the system has packed. */
+  /** Program that unpacks archives. On macOS this is the system's own tar, because GNU tar cannot read archives that
+   * the system has packed. */
   tar: string
 }
 

@@ -9,25 +9,25 @@ interface Bounds {
   height: number
 }
 
-/** The isolated world of one document. After a crash the page gets a new process, where the same context id can
- * occur again. This object is unique. */
+/** The isolated world of one document. The object identifies the document: `contextId` does not, because after a crash
+ * the page gets a new process, where the same id can occur again. */
 export interface DocumentWorld {
   readonly contextId: number
-  /** Messages that are waiting to be sent to the page. */
+  /** Messages that are waiting to be sent to the document, as JSON. */
   readonly messages: { value: string }[]
 }
 
-/** Maximum characters in one command. The browser closes its pipe at a message of 100 MB, and the application
- * would end. A character takes at most three bytes. */
+/** Maximum characters in one browser command. At a message of 100 MB, the browser would close its pipe, and the
+ * application would end. A character takes at most three bytes. */
 const MAX_TEXT_LENGTH = 30_000_000
 
-/** One window of the application. It stays the same caller when its page is reloaded. */
+/** One window of the application. The object stays the same when the window's page is reloaded. */
 export class AppWindow implements Caller {
-  /** The isolated world of the current document; undefined between two documents. */
+  /** The isolated world of the current document. Undefined while one document replaces another. */
   world: DocumentWorld | undefined
   readonly #pipe: BrowserPipe
   readonly session: string
-  /** The browser uses one id for a page and its main frame. */
+  /** The browser's id for the window's page. The page's main frame has the same id. */
   readonly target: string
 
   constructor(pipe: BrowserPipe, session: string, target: string) {
@@ -44,7 +44,7 @@ export class AppWindow implements Caller {
     this.deliver({ event, value: value ?? null })
   }
 
-  /** Sends a message to the page. Drops messages for an earlier document and events that are too long. A
+  /** Sends a message to the page. A message for an earlier document is dropped, and so is an event that is too long. A
    * response that is too long is replaced by an error. */
   deliver(message: MainMessage, world = this.world): void {
     if (!world || world !== this.world) return
@@ -55,7 +55,8 @@ export class AppWindow implements Caller {
       return
     }
     const isFirst = world.messages.push({ value }) === 1
-    // Send messages in batches: they arrive in groups, and each call passes through three processes.
+    // Send messages in batches. Many arrive at the same time, and each call of the browser passes through three
+    // processes.
     if (isFirst) setImmediate(() => this.#deliverAll(world))
   }
 
@@ -96,7 +97,7 @@ export class AppWindow implements Caller {
     return result.value
   }
 
-  /** Runs `work` while the browser pretends that the page has the focus, which the clipboard requires. */
+  /** Runs `work` while the browser treats the page as focused. Pages without the focus cannot use the clipboard. */
   async focused<Answer>(work: () => Promise<Answer>): Promise<Answer> {
     await this.send('Emulation.setFocusEmulationEnabled', { enabled: true })
     try {
@@ -113,7 +114,7 @@ export class AppWindow implements Caller {
       windowId,
       bounds: { windowState: maximize ? 'maximized' : 'normal' },
     })
-    // Not read back from the browser, whose state lags behind the window manager.
+    // Do not ask the browser for the new state: it learns of the change from the window manager only later.
     return maximize
   }
 

@@ -22,7 +22,7 @@ interface Message {
   }
 }
 
-/** Starts the real agent CLI in a folder of its own, with the gateway as its model. */
+/** Starts the real agent CLI in a new folder, with the service's gateway as its model service. */
 export function startAgent(gateway: string, token: string, model: string) {
   const [home, cwd] = [dataFolder(), dataFolder()]
   const notes = join(cwd, 'notes.txt')
@@ -49,7 +49,7 @@ args = ${JSON.stringify([toolServer, notes])}
     env,
     stdio: ['pipe', 'pipe', 'ignore'],
   })
-  // Wait for the exit, because the folder is deleted afterwards.
+  // Wait until the CLI has exited, because its folder is deleted afterwards.
   onTestFinished(async () => {
     child.stdin.end()
     await once(child, 'exit')
@@ -60,7 +60,7 @@ args = ${JSON.stringify([toolServer, notes])}
   const say = (message: object) => child.stdin.write(`${JSON.stringify(message)}\n`)
   createInterface(child.stdout).on('line', (line) => {
     const message: Message = JSON.parse(line)
-    // The CLI asks before each tool call and waits for the response.
+    // The CLI asks for permission before each tool call and waits for the response.
     if (message.method && message.id !== undefined)
       say({ id: message.id, result: { action: 'accept', content: {} } })
     else seen.push(message)

@@ -1,7 +1,7 @@
 import type { UpMessage } from '../messages.ts'
 
-/** Keeps the application's page in the window: links, scripts, forms and dropped files cannot replace the page
- * or open another window. Web and mail addresses are opened by the system. */
+/** Keeps the application's page in the window: links, scripts, forms and dropped files cannot replace the page or open
+ * another window. Web and mail addresses open in the system's default program. */
 export function guardNavigation(send: (message: UpMessage) => void): void {
   const openOutside = (address: string) => {
     if (!URL.canParse(address, location.href)) return
@@ -53,19 +53,19 @@ const isTextForField = ({ target, dataTransfer }: DragEvent) =>
   target.closest('input, textarea, [contenteditable]') !== null &&
   !dataTransfer?.types.includes('Files')
 
-/** True on macOS, where Control shortcuts move the cursor and delete text in text fields. */
+/** True on macOS, where shortcuts with Control move the cursor and delete text in text fields. */
 const isMac = /^Mac/.test(navigator.platform)
 
-/** Returns true for browser shortcuts without a use in the application: new tab, history, developer tools,
- * print … Except on macOS this includes "close the window" (Ctrl+W), because terminal users press it to delete
- * a word. */
+/** Returns true for browser shortcuts that the application has no use for: new tab, history, developer tools, print …
+ * On Windows and Linux, this includes "close the window" (Ctrl+W), because terminal users press it to delete a word. */
 function isBrowserCommand(event: KeyboardEvent): boolean {
   if (/^F(1|3|7|12)$/.test(event.key)) return true
   if (!event.metaKey && (isMac || !event.ctrlKey)) return false
-  // Compare the key code, as the browser does: a Russian keyboard yields another letter for the same key.
+  // Compare the key code, as the browser does: on a Russian keyboard, `event.key` is another letter for the same key.
   const key = event.keyCode === deleteKey ? 'Delete' : String.fromCharCode(event.keyCode)
   const commands = event.shiftKey ? 'N I T J C O B M P Delete' : 'N T U J D O S P G'
-  // Developer tools. Without Option these keys belong to the page: Command+C copies.
+  // Command+Option+I and Command+Option+C open the developer tools. Without Option, these keys belong to the page:
+  // Command+C copies.
   if (isMac && event.altKey && 'IC'.includes(key)) return true
   return `${commands} ${isMac ? '' : 'H W'}`.split(' ').includes(key)
 }

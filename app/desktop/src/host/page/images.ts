@@ -1,6 +1,7 @@
 import type { HostImage } from '../desktop-host.ts'
 
-/** Decodes a data URL by hand, because the page's content policy forbids fetching one. */
+/** Converts a data URL to a blob. Decodes it by hand, because the page's content policy forbids `fetch` for data
+ * URLs. */
 function toBlob(dataUrl: string): Blob {
   const [head = '', content = ''] = dataUrl.split(',', 2)
   return new Blob([Uint8Array.from(atob(content), (character) => character.charCodeAt(0))], {
@@ -48,7 +49,7 @@ export async function writeClipboardImage(dataUrl: string): Promise<boolean> {
   const canvas = new OffscreenCanvas(bitmap.width, bitmap.height)
   canvas.getContext('2d')!.drawImage(bitmap, 0, 0)
   bitmap.close()
-  // The clipboard accepts no other type.
+  // Convert the image to PNG: the clipboard accepts no other type.
   const png = await canvas.convertToBlob({ type: 'image/png' })
   await navigator.clipboard.write([new ClipboardItem({ 'image/png': png })])
   return true

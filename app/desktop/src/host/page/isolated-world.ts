@@ -1,5 +1,5 @@
-// Runs in an isolated world of the page's document, which the page's scripts cannot access. Only this world can
-// send messages to the main process.
+// Runs in an isolated world of every document: the document's own scripts cannot access its variables. Only this world
+// can send messages to the main process.
 import { bindingName, type IsolatedWorld, smallestWindow, type UpMessage } from '../messages.ts'
 import { showDot } from './icon.ts'
 import { imageSize, readClipboardImage, writeClipboardImage } from './images.ts'
@@ -32,9 +32,9 @@ if (self === top)
     { once: true },
   )
 
-/** Reports a window that has become too small, because the browser has no minimum window size. The main process
- * then enlarges the window. Reports only once until the window is large enough again: a window manager that
- * shrinks it back would otherwise cause an endless loop. */
+/** Reports if the user has made the window too small, because browsers have no minimum window size. The main process
+ * then enlarges the window. Another report is sent only after the window was large enough again: otherwise a window
+ * manager that undoes the change would cause an endless loop. */
 function reportSmallWindow() {
   let timer: ReturnType<typeof setTimeout>
   let wasSmall = false

@@ -15,10 +15,11 @@ const style = `
 let pointer = { x: 0, y: 0 }
 for (const type of ['pointerdown', 'contextmenu'] as const)
   addEventListener(type, ({ clientX, clientY }) => (pointer = { x: clientX, y: clientY }), { capture: true })
-// Suppress the browser's own menu, whose entries do not fit the application.
+// Suppress the browser's own context menu, whose entries do not fit the application.
 addEventListener('contextmenu', (event) => event.preventDefault())
 
-/** Shows a menu where the pointer was last pressed. Resolves to the index of the chosen entry, or -1. */
+/** Shows a menu where the pointer was last pressed. Resolves to the index of the chosen entry, or -1 if the menu closes
+ * without a choice. */
 export function showMenu(labels: string[]): Promise<number> {
   const layer = document.createElement('div')
   const root = layer.attachShadow({ mode: 'open' })
@@ -60,7 +61,7 @@ export function showMenu(labels: string[]): Promise<number> {
       event.preventDefault()
       event.stopImmediatePropagation()
     }
-    // Handle keys before the page does, so that Escape closes only the menu.
+    // Handle keys before the page does: otherwise Escape would also close a dialog of the page.
     addEventListener('keydown', onKey, { capture: true })
     addEventListener('blur', onBlur)
     layer.addEventListener('pointerdown', (event) => {

@@ -1,13 +1,14 @@
 import type { BridgeInfo } from '../../bridge/message.ts'
 
-/** The page's scripts and the host's script in the same document communicate through a DOM node that is in no
- * document. The node is handed over before any other script runs. Neither side can access the other's
- * variables. */
+/** The page's scripts and the host's script in the isolated world share the DOM, but no variables. They communicate
+ * through events of a DOM node that is not part of the document. One script gives the node to the other before any
+ * other script runs, so no other script can find it. */
 export const portEvent = 'quillmere-port'
 export const upEvent = 'up'
 export const downEvent = 'down'
 
-/** Free variable of the page's script. The main process wraps the script in a function that has it as a parameter. */
+/** Type of the variable `pageInfo`, which the page's script uses without declaring it. The main process wraps the
+ * script in a function that has a parameter of this name. */
 export interface PageInfo extends BridgeInfo {
   origin: string
 }

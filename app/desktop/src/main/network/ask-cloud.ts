@@ -2,7 +2,7 @@ import { buffer } from 'node:stream/consumers'
 import { gunzipSync } from 'node:zlib'
 import { type Call, send } from './send.ts'
 
-/** Sends a request to the cloud, without retries, and reads the whole response. */
+/** Sends a request to the cloud and reads the whole response. Never retries. */
 export async function askCloud(url: string, call: Call) {
   const headers = { ...call.headers, 'accept-encoding': 'gzip' }
   const response = await send(url, { ...call, headers, alone: true })

@@ -8,7 +8,7 @@ import { windowsProgram } from '../../host/system-programs.ts'
 
 const certificateErrors = /ISSUER_CERT|LEAF_SIGNATURE|SELF_SIGNED_CERT|CERT_UNTRUSTED/
 
-/** True if a connection failed because the server's certificate has no trusted issuer. */
+/** True if a connection failed because this process does not trust the issuer of the server's certificate. */
 export const isCertificateError = (error: unknown): boolean =>
   certificateErrors.test(String(((error as Error).cause as NodeJS.ErrnoException | undefined)?.code))
 
@@ -22,7 +22,8 @@ export async function machineTrust(): Promise<SecureContext> {
 
 const textOf = (path: string) => readFile(path, 'latin1').catch(() => '')
 
-/** Reads the files and folders in the environment variables that other programs use for certificates. */
+/** Reads the certificates from the files and folders that are named in environment variables. Other programs use the
+ * same variables. */
 function namedFiles(): Promise<string>[] {
   const { SSL_CERT_FILE, NODE_EXTRA_CA_CERTS, SSL_CERT_DIR = '' } = process.env
   const folders = SSL_CERT_DIR.split(delimiter).filter(Boolean)
@@ -55,7 +56,8 @@ async function systemCertificates(): Promise<string> {
   }
   switch (process.platform) {
     case 'darwin':
-      // Only administrators can add certificates to this keychain. A user's own keychain also contains untrusted ones.
+      // Read only the system keychain, to which only administrators can add certificates. A user's own keychain also
+      // contains untrusted ones.
       return ask('/usr/bin/security', ['find-certificate', '-a', '-p', '/Library/Keychains/System.keychain'])
     case 'win32':
       return ask(windowsProgram('WindowsPowerShell\\v1.0\\powershell.exe'), [

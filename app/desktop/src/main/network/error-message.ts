@@ -1,7 +1,7 @@
 import { STATUS_CODES } from 'node:http'
 import { cutText } from '@quillmere/domain/text'
 
-/** Returns the error message in a response. For the HTML error page of a gateway, returns only the HTTP status. */
+/** Returns the error message in a response. If the response is an HTML page, returns only the HTTP status. */
 export function extractErrorMessage(said: string, status: number): string {
   const words = sentenceIn(said.trim())
   if (words && !/^\s*</.test(words)) return cutText(words, 2000)
@@ -19,13 +19,13 @@ function sentenceIn(said: string): string {
   }
 }
 
-/** Finds the message in a parsed response. Services use different field names, some return a list, and some only a
- * code. */
+/** Finds the error message in a parsed response. Services use different field names for it. Some return a list, and
+ * some return only a code. */
 function findSentence(value: unknown): string | undefined {
   if (typeof value === 'string') return value
   if (typeof value !== 'object' || value === null) return undefined
   const fields = value as Record<string, unknown>
-  // An entry of a validation error, which has a message for each invalid field.
+  // An entry of a list with one error for each invalid field. `loc` is the path of the field.
   if (Array.isArray(fields.loc) && typeof fields.msg === 'string')
     return `${fields.loc.join('.')}: ${fields.msg}`
   for (const name of ['error', 'message', 'detail', 'msg', '0', 'code']) {

@@ -21,7 +21,7 @@ afterAll(() => {
   for (const server of servers) server.close()
 })
 
-/** Reloaded for each test, because the module reads the machine's certificates only once per process. */
+/** Load the module again for each test, because it reads the machine's certificates only once per process. */
 let send: typeof import('./send.ts').send
 beforeEach(async () => {
   vi.resetModules()
@@ -32,7 +32,7 @@ beforeEach(async () => {
 })
 
 test('a service behind a proxy and with the certificate of a company is reached', async () => {
-  // Without "http://", which Git and curl accept, too.
+  // The proxy's address lacks "http://". Git and curl accept that, too.
   vi.stubEnv('https_proxy', company.proxy.replace('http://', ''))
   const call = () => send('https://models.company/v1', { method: 'POST', body: 'é' })
   await expect(call()).rejects.toThrow('unable to verify the first certificate')
@@ -86,7 +86,7 @@ test('a call that was cut off in its answer does not go out again', async () => 
   const ask = async (body: string) => text(await send(`http://127.0.0.1:${port}/`, { method: 'POST', body }))
   expect(await ask('first')).toBe('whole')
   await expect(ask('second')).rejects.toThrow()
-  // A retry of the second request would have arrived before this one.
+  // If the second request had been retried, the retry would have arrived before this request.
   await expect(ask('third')).rejects.toThrow()
   expect(bodies).toEqual(['first', 'second', 'third'])
 })

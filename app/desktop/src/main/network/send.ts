@@ -1,5 +1,5 @@
-/** Sends all HTTP requests to other machines, also those of the tool servers. Uses the proxy settings and the trusted
- * certificates that the user's other programs use. */
+/** Sends all HTTP requests of the main process and the tool servers to other machines. Uses the same proxy settings and
+ * trusted certificates as the user's other programs. */
 import http from 'node:http'
 import https from 'node:https'
 import type { SecureContext } from 'node:tls'
@@ -11,16 +11,17 @@ export interface Call {
   headers?: http.OutgoingHttpHeaders
   body?: string | Uint8Array
   signal?: AbortSignal
-  /** Opens a new connection. A reused one may be closing at this moment, and then nobody could tell whether the request
-   * has arrived. */
+  /** Opens a new connection for this request. A reused connection may be closing at this moment, and then it would be
+   * unknown whether the request has arrived. */
   alone?: boolean
   /** Maximum time for opening the connection. */
   connectMs?: number
-  /** Maximum time without data in either direction. Models may think for minutes without sending a byte. */
+  /** Maximum time without data in either direction. Choose it with care: models may think for minutes without sending a
+   * byte. */
   idleTimeoutMs?: number
 }
 
-/** Thrown if no connection could be opened, so nothing was sent. */
+/** Thrown if no connection could be opened. Nothing was sent then. */
 export class NotConnectedError extends Error {
   /** The host of the proxy, if one was used. */
   readonly proxy: string | undefined
@@ -31,20 +32,20 @@ export class NotConnectedError extends Error {
 }
 
 const keepAliveMs = 10_000
-/** Agents that open a new connection for each request. They resume the server's last TLS session, which halves the
+/** HTTP agents that open a new connection for each request. They resume the server's last TLS session, which halves the
  * number of round trips. */
 const alwaysNew = { http: new http.Agent(), https: new https.Agent() }
 let trust: Promise<SecureContext> | undefined
 
-/** Sends a request. Resolves when the response headers have arrived; the body may still be arriving. */
+/** Sends a request. Resolves when the response headers have arrived. The body may still be arriving then. */
 export async function send(url: string, call: Call = {}): Promise<http.IncomingMessage> {
   const used = await trust
   try {
     return await sendOnce(url, call, used)
   } catch (error) {
     if (used || !isCertificateError(error)) throw error
-    // Read the machine's certificates only after an error: most machines trust none besides Node's, and reading them
-    // takes a moment.
+    // Read the machine's own certificates only after this error: most machines need none besides those in Node, and
+    // reading them takes a moment.
     trust ??= machineTrust()
     return sendOnce(url, call, await trust)
   }
@@ -63,7 +64,7 @@ async function sendOnce(
     (alone ? alwaysNew[isSecure ? 'https' : 'http'] : undefined)
   return new Promise((resolve, reject) => {
     const headers = {
-      // Firewalls reject requests without a user agent and accept the one of the page.
+      // Some firewalls reject requests without a user agent, but accept the one of the page's browser.
       'user-agent': process.env.QUILLMERE_USER_AGENT || 'Quillmere',
       ...call.headers,
       ...(body !== undefined && { 'content-length': Buffer.byteLength(body) }),
@@ -98,7 +99,8 @@ async function sendOnce(
     request.once('close', () => clearTimeout(tooLate))
     request.once('error', (error) => {
       if (!isConnected) return reject(new NotConnectedError(error, proxy))
-      // The server closed an idle connection at the moment when it was reused, so retry on a new one.
+      // The server closed an idle connection at the moment when this request reused it, so send the request again on a
+      // new connection.
       if (request.reusedSocket && !alone && !isAnswered && 'code' in error && error.code === 'ECONNRESET')
         return resolve(sendOnce(url, { ...call, alone: true }, secureContext))
       reject(error)
@@ -107,19 +109,20 @@ async function sendOnce(
   })
 }
 
-/** True if the URL names a server on this machine. */
+/** True if the URL's host is this machine. */
 export const isOnThisMachine = (url: string): boolean =>
   /^(?:(?:.*\.)?localhost|127\.[\d.]+|\[::1\])$/.test(new URL(url).hostname)
 
 function proxyFor(url: string): string {
   if (isOnThisMachine(url)) return ''
   const proxy = getProxyForUrl(url)
-  // If the variable contains no scheme, `getProxyForUrl` adds the one of the target URL. The proxy itself expects HTTP.
+  // If the environment variable contains a proxy without a scheme, `getProxyForUrl` adds the scheme of the target URL.
+  // The proxy itself expects HTTP.
   return Object.values(process.env).includes(proxy) ? proxy : proxy.replace(/^\w+:/, 'http:')
 }
 
-/** Returns an agent for the proxy, if there is one. Loads the proxy packages only then, because most machines have no
- * proxy. */
+/** Returns an HTTP agent that connects through the proxy, or `undefined` if there is no proxy. The proxy packages are
+ * loaded only if needed, because most machines have no proxy. */
 async function proxyAgent(
   url: string,
   proxy: string,

@@ -30,7 +30,7 @@ export function getApiRuntimeConfig(): ApiRuntimeConfig {
   }
 }
 
-/** Returns the origin of the cloud service, the only other origin that the page may call. */
+/** Returns the origin of the cloud service. Besides its own origin, the page may send requests only there. */
 export function apiOrigin(): string | undefined {
   const { baseUrl } = getApiRuntimeConfig()
   return URL.canParse(baseUrl) ? new URL(baseUrl).origin : undefined
@@ -55,8 +55,8 @@ export function normalizeApiEnvironment(value: unknown): ApiEnvironment | null {
   return text === 'stage' || text === 'production' ? text : null
 }
 
-/** Returns a URL as it was written, without surrounding blanks and trailing slashes. Returns null if it is no
- * http or https URL. */
+/** Returns the URL without surrounding blanks and trailing slashes, and otherwise as it was written. Returns null if it
+ * is no http or https URL. */
 function normalizeApiBaseUrl(value: unknown): string | null {
   const text = typeof value === 'string' ? value.trim() : ''
   if (!URL.canParse(text) || !['http:', 'https:'].includes(new URL(text).protocol)) return null

@@ -6,13 +6,14 @@ export interface AppInfo {
   version: string
   /** Abbreviated commit of the source. */
   gitCommit: string
-  /** True in the folder that `npm run package` writes. */
+  /** True for a packaged application, as `npm run package` writes it. */
   packaged: boolean
-  /** Public key of the update feed. Set only if the build settings contain none. */
+  /** Public key that verifies the update feed. Set only if the build settings contain none. */
   feedPublicKey?: string
 }
 
-/** Returns the folder with `main/`, `page/` and `resources/`, both for the built application and for its sources. */
+/** Returns the application folder, which contains `main/`, `page/` and `resources/`. While the application runs from
+ * its sources, that is `dist/`. */
 export function appFolder(): string {
   const above = dirname(import.meta.dirname)
   return existsSync(join(above, 'app.json')) ? above : join(above, '..', '..', 'dist')

@@ -42,7 +42,7 @@ test.each(['', '//', '../x', 'a/./b', 'a b', 'a?', 'a\\b', 'a\0', 7])(
 )
 
 test('of many quick writes and deletes the last one counts', async () => {
-  // The first values are the largest, so they take longest to write.
+  // The first values are the largest, so writing them takes the longest. All the same, the last value must remain.
   const writes = [8, 4, 2, 1, 0].map((size) => writeJson('a', [size, 'x'.repeat(size * 500_000)]))
   expect(await readJson('a')).toEqual([0, ''])
   expect(await Promise.all(writes)).toEqual([true, true, true, true, true])
@@ -65,7 +65,7 @@ test('a damaged document is set aside, an unreadable one is never taken for a mi
   const kept = readdirSync(quillmereCachePath()).find((name) => name.startsWith('damaged.'))
   expect(readFileSync(join(quillmereCachePath(), kept!), 'utf8')).toBe('{"half":')
 
-  // Most users of Windows may not create symbolic links.
+  // Skip this on Windows, where most users may not create symbolic links.
   if (process.platform === 'win32') return
   symlinkSync('loop', resolveCacheFilePath('loop'))
   await expect(readJson('loop')).rejects.toThrow('ELOOP')
@@ -114,7 +114,8 @@ test('a list goes on without being written anew, and its file is whole again aft
   expect([onDisk(), readdirSync(quillmereCachePath())]).toEqual([['a', 'B', 'c', 'd'], ['list']])
 
   await writeListEnd('list', 0, ['new'])
-  // Written by an older version, which ignores the journal.
+  // Simulate a write by an older version, which does not know the journal. The journal's old entries must be ignored
+  // then.
   writeFileSync(file, '["other"]')
   expect(await readJson('list')).toEqual(['other'])
 })

@@ -6,7 +6,8 @@ import { logMainEvent } from './log.ts'
 import { endOnQuit } from './quit.ts'
 import { inFileOrder, replaceFile, retryTransient } from './write-file.ts'
 
-/** The page's JSON documents, one file each. Reads, writes and deletes of one document run in order. */
+/** Reads and writes the page's stored JSON documents. Each is a file of its own. Reads, writes and deletions of the
+ * same document run in order. */
 
 /** How long changes stay in a list's journal before they are merged into its file. */
 const JOURNAL_MERGE_MS = 10_000
@@ -17,7 +18,7 @@ endOnQuit({
   force() {},
 })
 
-/** Returns the file of a key such as "users/u1/tasks.json", or "" for an invalid key. */
+/** Returns the path of the file for a key such as "users/u1/tasks.json". Returns an empty string for an invalid key. */
 export function resolveCacheFilePath(key: unknown): string {
   if (typeof key !== 'string') return ''
   const segments = key
@@ -32,8 +33,8 @@ export function resolveCacheFilePath(key: unknown): string {
 
 const absent = new Set(['ENOENT', 'ENOTDIR', 'EISDIR', 'ENAMETOOLONG'])
 
-/** Returns a document, or null if there is none. Throws if the file exists but cannot be read: the page would
- * take null for "empty" and overwrite it. */
+/** Returns a document, or null if there is none. Throws if the file exists but cannot be read: with null, the page
+ * would take the document for empty and overwrite it. */
 export async function readJson(key: unknown): Promise<unknown> {
   const cachePath = resolveCacheFilePath(key)
   if (!cachePath) return null
@@ -57,7 +58,7 @@ export async function readJson(key: unknown): Promise<unknown> {
       return null
     }
     const whole = await applyJournal(cachePath, value)
-    // The journal is left over from an earlier run.
+    // These changes come from an earlier run, which ended before it merged them.
     if (whole !== value) scheduleJournalMerge(cachePath)
     log(true)
     return whole
@@ -80,7 +81,8 @@ export const writeJson = (key: unknown, value: unknown): Promise<boolean> =>
     })
   })
 
-/** Writes a list of which only the end has changed. `items` are all records from the index `start` on. */
+/** Writes a list of which only the end has changed. `items` are all records of the new list from the index `start`
+ * on. */
 export const writeListEnd = (key: unknown, start: number, items: unknown[]): Promise<boolean> =>
   write(key, async (cachePath) => {
     await inFileOrder(cachePath, () => appendToJournal(cachePath, { start, items }))
@@ -114,8 +116,8 @@ function cancelJournalMerge(cachePath: string): void {
   journalTimers.delete(cachePath)
 }
 
-/** Merges the journal into the list's file. If the process is killed before it deletes the journal, the old
- * entries do no harm. */
+/** Merges the journal into the list's file. If the process is killed before it deletes the journal, the old entries do
+ * no harm: they contain the size of the old file and are ignored. */
 async function mergeJournal(cachePath: string): Promise<void> {
   cancelJournalMerge(cachePath)
   await inFileOrder(cachePath, async () => {

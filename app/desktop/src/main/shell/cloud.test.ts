@@ -38,7 +38,7 @@ test.each([
   await new Promise((done) => server.close(done))
   expect(calls).toHaveLength(1)
   expect(calls[0]).toMatch(/^POST \/v1\/projects HTTP[\s\S]*authorization: Bearer t[\s\S]*\{"name":"é"\}$/)
-  // The server is closed now.
+  // The server has been closed, so no connection is possible.
   expect(await sendToCloud(call)).toEqual({ outcome: 'not-sent' })
 })
 

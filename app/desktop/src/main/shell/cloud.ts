@@ -4,15 +4,17 @@ import { NotConnectedError } from '../network/send.ts'
 import { getApiRuntimeConfig, joinApiUrl } from './api-config.ts'
 import { logMainEvent } from './log.ts'
 
-/** Timeouts for connecting. Some networks let only the browser connect, such as through a company proxy that
- * only the browser knows. If it takes long to find that out, the next requests wait less. */
+/** Timeouts for connecting. In some networks only the browser can connect, for example through a company proxy that
+ * only the browser knows. Once a request has waited in vain for a second or longer, the next requests wait only one
+ * second. */
 const firstConnectMs = 5000
 const nextConnectMs = 1000
 let connectMs = firstConnectMs
-/** Maximum time without data. Connections break silently when the lid is closed or the network changes. */
+/** Maximum time without receiving any data. After the lid is closed or the network changes, a connection can be dead
+ * without an error. */
 const defaultIdleTimeoutMs = 45_000
-/** Error of the last request that could not connect, which is logged only once. The page learns only that
- * nothing was sent. */
+/** The last connection error, kept so that the same error is logged only once. The page gets no error, only the result
+ * that nothing was sent. */
 let obstacle = ''
 
 /** Sends a request to the cloud once, without retries. */
@@ -26,7 +28,8 @@ export async function sendToCloud(
     const response = await askCloud(url, { body: '', ...call, connectMs, idleTimeoutMs })
     connectMs = firstConnectMs
     obstacle = ''
-    // A redirected request has had no effect yet. The browser sends it again and follows the redirect.
+    // A redirected request has had no effect yet. With "not-sent" the page sends the request again through the browser,
+    // which follows the redirect.
     const isRedirect = response.status >= 300 && response.status < 400
     return isRedirect ? { outcome: 'not-sent' } : { outcome: 'answered', ...response }
   } catch (error) {

@@ -19,7 +19,7 @@ import { createUpdates } from './updates/updates.ts'
 type ShellGroup =
   'window' | 'config' | 'cloud' | 'updates' | 'log' | 'notifications' | 'filesystem' | 'cache' | 'attachments'
 
-/** Returns the handlers of all operations that concern the application itself. */
+/** Returns the handlers for the bridge groups of the application itself, such as its window, log and updates. */
 export function createShellHandlers(
   host: DesktopHost,
   isAgentAtWork: () => boolean,

@@ -12,7 +12,8 @@ beforeEach(() => vi.stubEnv('QUILLMERE_LOCAL_CLOUD', cloud))
 test.each([
   [undefined, undefined, 'stage', 'build-time', cloud, '.quillmere_stage'],
   ['production', undefined, 'production', 'runtime-env', cloud, '.quillmere'],
-  // The home folder accepts exact names only, so that a typing error does not move it.
+  // The data folder depends on the variable only if it contains an exact name, so that a typing error selects no other
+  // folder.
   [' PRODUCTION ', undefined, 'production', 'runtime-env', cloud, '.quillmere_stage'],
   ['test', ' https://Api.example/V1// ', 'stage', 'custom-url', 'https://Api.example/V1', '.quillmere_stage'],
   [undefined, 'ftp://api.example', 'stage', 'build-time', cloud, '.quillmere_stage'],

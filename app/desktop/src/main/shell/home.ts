@@ -11,7 +11,7 @@ export function quillmereEnvironment(): ApiEnvironment {
   return environmentOf(appInfo().packaged)
 }
 
-/** Replaces a leading "~" with the home folder, for paths that users type. */
+/** Replaces a leading "~" with the user's home directory, for paths that users type. */
 export function expandHome(path: string, home = quillmereUserHomePath()): string {
   const isInHome = path === '~' || path.startsWith('~/') || path.startsWith(`~${sep}`)
   return isInHome ? join(home, path.slice(1)) : path
@@ -29,7 +29,7 @@ const inHome =
 export const quillmereAppDataPath = inHome('app-data')
 export const quillmereSessionDataPath = inHome('session-data')
 export const quillmereRuntimePath = inHome('runtime')
-/** Files that are being written. They are renamed to their final paths when complete. */
+/** Folder for files that are still being written. Each is moved to its final path when it is complete. */
 export const quillmereUnfinishedPath = inHome('runtime', 'unfinished')
 export const quillmereWikiRuntimePath = inHome('runtime', 'wiki')
 export const quillmereLogsPath = inHome('logs')
@@ -41,12 +41,12 @@ export const quillmereAgentUsersPath = inHome('runtime', 'users')
 /** Default parent folder of managed clones. It is created with the first clone. */
 export const quillmereWorkspacesPath = inHome('workspaces')
 
-/** Returns the folder of one user's agents. `user` is the user's folder name, not the id. */
+/** Returns the folder with the agents' files of one user. `user` is the user's folder name, not the id. */
 export const codexPhaseRootPath = (user: string) => join(quillmereAgentUsersPath(), user, 'codex-phase0')
 
-/** Creates the application's folders. Only their owner can read those below the home folder: they contain
- * conversations, images and keys. The home folder itself and the checkouts in it keep their permissions, since
- * a web server or a container may read there. */
+/** Creates the application's folders. Only the user can read the folders inside the data folder (`~/.quillmere`),
+ * because they contain conversations, images and keys. The data folder itself and the checkouts in it keep their
+ * permissions: a web server or a container may need to read the checkouts. */
 export function ensureQuillmereBasePaths(): void {
   const paths = [
     quillmereHomePath,
@@ -64,8 +64,8 @@ export function ensureQuillmereBasePaths(): void {
     for (const path of paths) {
       mkdirSync(path(), { recursive: true })
       if (path !== quillmereHomePath) makeOwnerOnly(path())
-      // Checked here, because the browser would fail later without a clear message. A folder may belong to
-      // another account, for example after one start as root.
+      // Check this here, because the browser would fail later without a clear message. A folder may belong to another
+      // account, for example after the application was once started as root.
       accessSync(path(), constants.W_OK)
     }
   } catch (cause) {
@@ -77,7 +77,7 @@ function makeOwnerOnly(folder: string): void {
   try {
     chmodSync(folder, 0o700)
   } catch {
-    // The folder may be a link to a disk without file permissions.
+    // Ignore the error: the folder may be a link to a disk without file permissions.
   }
 }
 
@@ -94,7 +94,7 @@ export function normalizePathSegment(value: unknown, fallback: string): string {
   return pathSegment(value, { others: '=', fallback })
 }
 
-/** Returns the folder of the tools that come with the application, such as Git for Windows. */
+/** Returns the folder of the programs that come with the application, such as Git for Windows. */
 export function appResourcesPath(): string {
   return appInfo().packaged ? join(appFolder(), 'resources') : join(appFolder(), '..', 'vendor')
 }

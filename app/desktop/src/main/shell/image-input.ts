@@ -15,7 +15,7 @@ interface CheckedImage {
   bytes: Buffer
 }
 
-/** Checks an image that the page wants to store. `error` is a message for the user. */
+/** Checks an image that the page wants to store. Returns the checked image or an error message for the user. */
 export function normalizeImageAttachmentInput(input: unknown): CheckedImage | { error: string } {
   if (typeof input !== 'object' || input === null || Array.isArray(input))
     return { error: 'Invalid image attachment input.' }
@@ -46,7 +46,7 @@ function normalizeMimeType(mimeType: string): string {
   return mimeType === 'image/jpg' ? 'image/jpeg' : mimeType
 }
 
-/** Returns a name that can be shown and proposed as a file name. */
+/** Returns a name that can be shown to the user and suggested as a file name. */
 export function normalizeAttachmentName(name: string, extension: string): string {
   const clean = cutText(name.trim().replace(/[\\/:*?"<>|]+/g, '-'), 120)
   if (!clean) return `image-${Date.now()}.${extension}`

@@ -88,7 +88,7 @@ test('picking an image looks at its kind and size before its content', async () 
     ok: true,
     image: { name: 'big.PNG', mimeType: 'image/png', sizeBytes: 4194304 },
   })
-  // Larger than any buffer: reading the file would fail with another message.
+  // Make the file larger than any buffer. If the code tried to read it, the error message would be another one.
   truncateSync(path, 2 ** 42)
   expect(await pickImage(choosing(path), caller)).toEqual({
     ok: false,
@@ -113,7 +113,7 @@ test('an image can be saved elsewhere and onto itself', async () => {
   expect(readFileSync(source, 'utf8')).toBe('image')
   expect(await saveImageAs(choosing(join(home.path, 'no', 'a.png')), caller, source)).toBe(false)
 
-  // Names typed without an extension. "copy.png" exists already, so the dialog opens a second time.
+  // The user types names without an extension. "copy.png" exists already, so the dialog must open a second time.
   const typed = [join(home.path, 'copy'), join(home.path, 'v1.2')]
   const host = { chooseSaveTarget: async () => typed.shift() } as unknown as DesktopHost
   writeFileSync(target, 'before')

@@ -126,9 +126,10 @@ async function chooseSaveTarget(host: DesktopHost, caller: Caller, name: string)
     defaultName: name,
     filter: { name: 'Images', extensions: [extension.slice(1)] },
   })
-  // Some systems' dialogs do not add the extension to a typed name.
+  // If the user types a name without an extension, some systems' dialogs do not add one.
   if (path === null || imageTypeOf(path)) return path
   const whole = path + extension
-  // The user has not confirmed yet that this file may be replaced.
+  // The dialog asked about the name without the extension. If a file with the whole name exists, ask again: the user
+  // has not agreed to replace that file.
   return existsSync(whole) ? chooseSaveTarget(host, caller, basename(whole)) : whole
 }

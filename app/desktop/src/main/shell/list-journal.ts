@@ -1,23 +1,24 @@
 import { open, readFile, stat } from 'node:fs/promises'
 import { retryTransient } from './write-file.ts'
 
-/** Journal of a stored list. A list can grow for weeks, so its file is not rewritten for each record. Changes
- * are first appended to a journal next to the file, one line each. Call these functions only within
+/** The journal of a stored list. A list can grow for weeks, so its whole file is not rewritten for each new record.
+ * Changes are first appended to a journal next to the file, one line for each change. Call these functions only within
  * `inFileOrder` for the list's file. */
 
 interface JournalEntry {
-  /** Index from which on `items` replace the records of the list. */
+  /** Index of the first record that `items` replace. They replace all records from there to the end of the list. */
   start: number
   items: unknown[]
 }
 
 export const journalPath = (path: string): string => `${path}.news`
 
-/** Returns the size of the list's file, which shows whether a journal entry belongs to it. After a merge, or
- * after a write by an older version without journals, the size differs. */
+/** Returns the size of the list's file. Each journal entry contains this size, to show which version of the file it
+ * belongs to. After a merge, or after a write by an older application without journals, the size differs and the entry
+ * is ignored. */
 const sizeOf = async (path: string) => (await stat(path)).size
 
-/** Appends a change to the journal. Resolves when it is on disk. */
+/** Appends a change to the journal. Resolves when the change is on disk. */
 export async function appendToJournal(path: string, entry: JournalEntry): Promise<void> {
   const line = JSON.stringify({ size: await sizeOf(path), ...entry })
   const file = await retryTransient(() => open(journalPath(path), 'a'))
@@ -30,7 +31,7 @@ export async function appendToJournal(path: string, entry: JournalEntry): Promis
   }
 }
 
-/** Returns the list with the changes of the journal. Returns `value` itself if there are none. */
+/** Returns the list with the changes of the journal applied. Returns `value` itself if there are no changes. */
 export async function applyJournal(path: string, value: unknown): Promise<unknown> {
   const text = await retryTransient(() => readFile(journalPath(path), 'utf8')).catch((error) => {
     if (error.code === 'ENOENT') return ''

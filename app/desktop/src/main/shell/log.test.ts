@@ -37,7 +37,8 @@ test('no secret reaches the file, wherever it stands', () => {
     nested,
     url: 'https://me:pw@host/x',
     error: Object.assign(new Error(`no ${key}`), { name: key }),
-    // Cutting the text would split the key, and half a key is not recognised.
+    // The key is where the log cuts the text. Secrets must be removed before that, because half a key is not
+    // recognised.
     long: `${'x'.repeat(3990)} ${key}`,
   })
   const text = readFileSync(dailyLogPath('quillmere'), 'utf8')

@@ -15,7 +15,7 @@ export function logMainEvent(level: LogLevel, scope: string, event: string, deta
   append('quillmere', level, scope, event, details)
 }
 
-/** Like `logMainEvent`, but writes to the log for long agent answers. */
+/** Like `logMainEvent`, but appends to a separate log for long agent answers. */
 export function logLongResponseEvent(level: LogLevel, scope: string, event: string, details?: unknown): void {
   append('codex-long-response', level, scope, event, details)
 }
@@ -43,7 +43,7 @@ function append(prefix: string, level: LogLevel, scope: string, event: string, d
   } catch {}
 }
 
-/** Appends a line in one synchronous write, so that lines never interleave. */
+/** Appends a line with a single synchronous write, so that lines of several processes never mix. */
 const appendLine = (prefix: string, line: string): void =>
   appendFileSync(dailyLogPath(prefix), line, { mode: 0o600 })
 
@@ -111,7 +111,7 @@ const performanceCounters = new Map<string, number>()
 let performanceLastFlushAt = Date.now()
 let flushTimer: NodeJS.Timeout | undefined
 
-/** Counts events that are too frequent for log entries of their own. */
+/** Counts events that are too frequent to be logged one by one. The sums are logged at intervals. */
 export function recordMainPerfCounter(name: string, amount = 1): void {
   if (!name || !Number.isFinite(amount) || amount <= 0) return
   performanceCounters.set(name, (performanceCounters.get(name) ?? 0) + amount)

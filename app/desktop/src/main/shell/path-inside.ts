@@ -1,7 +1,8 @@
 import path from 'node:path'
 
-/** Returns true if a path is the folder itself or inside it. Compares the paths only: where links must not lead
- * outside, resolve both paths first. A file name may begin with two dots. */
+/** Returns true if `file` is the folder itself or inside it. Compares only the paths. To detect links that lead out of
+ * the folder, resolve both paths before the call. A file whose name begins with two dots, such as "..notes", can be
+ * inside, too. */
 export function isPathInside(folder: string, file: string, rules: path.PlatformPath = path): boolean {
   const way = rules.relative(folder, file)
   return way !== '..' && !way.startsWith(`..${rules.sep}`) && !rules.isAbsolute(way)

@@ -15,7 +15,7 @@ test('work ends politely at once, by force after two seconds, and not at all whe
       },
     })
   add('quick', async () => {
-    // An agent may start a child process while it ends, which has to end as well.
+    // While an agent ends, it may start another child process. That has to end, too.
     add('late', async () => {})
   })
   add('failing', () => Promise.reject(new Error('no')))

@@ -1,9 +1,9 @@
 interface QuitHook {
-  /** Ends the task or process politely; resolves when it has ended. */
+  /** Asks the task or process to end. Resolves when it has ended. */
   end: () => Promise<void>
-  /** Ends it immediately. */
+  /** Ends the task or process immediately. */
   force: () => void
-  /** True if it must never be forced to end, however long it takes. */
+  /** True if the task must never be forced to end, however long it takes, such as writing a file. */
   isPatient?: boolean
 }
 
@@ -11,12 +11,12 @@ const politeMs = 2000
 const open = new Set<QuitHook>()
 let quitting: 'politely' | 'by force' | undefined
 
-/** Registers a task or process that must end before the application exits. Returns a function to call when it
- * has ended by itself. */
+/** Registers a task or process that must end before the application exits. Returns a function to call when the task or
+ * process has ended by itself. */
 export function endOnQuit(hook: QuitHook): () => void {
   open.add(hook)
   if (hook.isPatient) return () => void open.delete(hook)
-  // Hooks that are added during the shutdown get no extra time.
+  // If the application is already shutting down, end the new task or process at once.
   if (quitting === 'politely') void politely(hook)
   if (quitting === 'by force') force(hook)
   return () => {
@@ -24,7 +24,8 @@ export function endOnQuit(hook: QuitHook): () => void {
   }
 }
 
-/** Runs all hooks at the same time, for about two seconds. Then forces the rest to end, except for patient hooks. */
+/** Ends all registered tasks and processes at the same time. Those that are still running after about two seconds are
+ * forced to end, except for patient ones. */
 export async function runQuitHooks(): Promise<void> {
   quitting = 'politely'
   const ended = endPatiently()
@@ -39,7 +40,7 @@ export async function runQuitHooks(): Promise<void> {
   quitting = 'by force'
   for (const hook of openHooks(false)) force(hook)
   await ended
-  // Hooks that have just ended may have started to save something.
+  // Tasks that have just ended may have started to save something.
   await endPatiently()
 }
 

@@ -4,16 +4,17 @@ import { redactSecrets } from '@quillmere/domain/secrets'
 const minSecretLength = 8
 const replacements = new Map<string, string>()
 
-/** Removes the secret from all later log entries and from everything that agents report. */
+/** Removes the secret from all later log entries and from all later output of agents. */
 export function rememberRedactionSecret(secret: string | undefined): void {
   if (secret && secret.length >= minSecretLength) replacements.set(secret, '[redacted]')
 }
 
-/** Replaces a text that means nothing to the user, such as an internal address of the application. */
+/** Replaces a text in all later log entries and agent output by another one. Used for texts that mean nothing to the
+ * user, such as an internal address of the application. */
 export const showInstead = (text: string, shown: string): void => void replacements.set(text, shown)
 
-/** Returns the text without secrets. Applied to everything that is logged, and to agent output that is sent to
- * the page or used in an error. */
+/** Returns the text without secrets. Applied to everything that is logged, and to agent output that is sent to the page
+ * or used in an error message. */
 export function redactSecret(text: string): string {
   let result = text
   for (const [hidden, shown] of replacements) result = result.replaceAll(hidden, () => shown)

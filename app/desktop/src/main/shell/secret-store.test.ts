@@ -33,7 +33,7 @@ vi.mock('./home.ts', async (original) => ({
 }))
 afterAll(() => rmSync(folder, { recursive: true }))
 
-/** Loads the module again, as a restart of the application does. */
+/** Loads the module again, as after a restart of the application. */
 const start = () => {
   vi.resetModules()
   return import('./secret-store.ts')

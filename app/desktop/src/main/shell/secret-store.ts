@@ -5,16 +5,15 @@ import { quillmereAppDataPath, quillmereEnvironment, userHomeOverride } from './
 import { logMainEvent } from './log.ts'
 import { retryTransient, writeFileSafely } from './write-file.ts'
 
-/** Encrypts short texts for storage. A sealed text is `sealed:<key id>:<nonce, tag and content>`. Its key is in
- * the key store of the operating system, or else in a file that only its owner can read. Both may contain a
- * key: if the key store cannot be read today, its key remains for later, and each text names the key that it
- * needs. */
+/** Encrypts short texts for storage. An encrypted text has the form `sealed:<key id>:<nonce, tag and content>`. Its key
+ * is in the key store of the operating system. If that can't be used, a key is created in a file that only the user can
+ * read. Later both may contain a key, so each text names the key that it was encrypted with. */
 
 interface Key {
   id: string
   bytes: Buffer
 }
-/** "closed": the store may contain a key, but cannot be read now. */
+/** "closed": the system's key store may contain a key, but cannot be read now. */
 type Found = Key | 'none' | 'closed'
 
 export const isSealed = (text: string): boolean => text.startsWith('sealed:')
@@ -28,8 +27,8 @@ export async function seal(text: string): Promise<string> {
   return `sealed:${key.id}:${Buffer.concat([nonce, cipher.getAuthTag(), content]).toString('base64url')}`
 }
 
-/** Decrypts a sealed text. "locked": the key store does not respond now; try again later. "damaged": no key can
- * open this text. Keep the sealed text in either case. Returns a text that was never sealed unchanged. */
+/** Decrypts an encrypted text. "locked": the key store does not respond now, so try again later. "damaged": no key can
+ * decrypt this text. Keep the encrypted text in either case. A text that was never encrypted is returned unchanged. */
 export async function open(text: string): Promise<{ text: string } | { closed: 'locked' | 'damaged' }> {
   if (!isSealed(text)) return { text }
   const [, id, content = ''] = text.split(':')
@@ -51,7 +50,7 @@ function decipher(key: Key, content: string): { text: string } | { closed: 'dama
   }
 }
 
-// Format of a key in both stores: "<id>:<base64>".
+// Format of a key in the key store and in the key file: "<id>:<base64>".
 const write = (key: Key) => `${key.id}:${key.bytes.toString('base64')}`
 function parse(text: string | null): Key | 'none' {
   const [id, content = ''] = text?.trim().split(':') ?? []
@@ -60,13 +59,14 @@ function parse(text: string | null): Key | 'none' {
 }
 const newKey = (): Key => ({ id: randomBytes(6).toString('hex'), bytes: randomBytes(32) })
 
-/** The request to the system's key store. Only one at a time, since it may ask the user to unlock the store. */
+/** The pending or completed request to the system's key store. There is only one at a time, since the system may ask
+ * the user to unlock the store. */
 let systemAnswer: Promise<Found> | undefined
 
-/** Returns the key of the system's key store. Returns "closed" if the store takes longer than 4 s, as when it
- * waits for the user. */
+/** Returns the key from the system's key store. Returns "closed" if the store does not respond within 4 s, for example
+ * because it waits until the user has unlocked it. */
 function systemKey(): Promise<Found> {
-  // With a temporary home, leave nothing in the user's own key store.
+  // In tests and trials, which use another home directory, leave nothing in the user's own key store.
   if (userHomeOverride()) return Promise.resolve('none')
   systemAnswer ??= askSystem().catch((error) => {
     systemAnswer = undefined
@@ -77,12 +77,13 @@ function systemKey(): Promise<Found> {
   return Promise.race([systemAnswer, tooLate])
 }
 
-/** Waits for the key store, however long the user takes to unlock it. Resolves to true if it has returned its key. */
+/** Waits for the key store, however long the user takes to unlock it. Resolves to true if the store has returned a
+ * key. */
 export const systemKeyComes = async (): Promise<boolean> => typeof (await systemAnswer) === 'object'
 
 async function askSystem(): Promise<Found> {
   const { AsyncEntry } = await import('@napi-rs/keyring')
-  // Without this option the package may fall back to kernel memory, which is lost at a reboot.
+  // Without this option, the package may store the key in the kernel's memory, where it is lost at a reboot.
   const options = { linux: { store: 'secret-service' as const } }
   const entry = new AsyncEntry('app.quillmere.desktop', quillmereEnvironment(), options)
   const stored = await entry.getPassword()
@@ -103,8 +104,8 @@ async function readFileKey(): Promise<Found> {
 
 let fileAnswer: Promise<Key> | undefined
 
-/** Returns the key of the key file, which is created when first needed. Concurrent callers share one promise,
- * or they would create two keys. */
+/** Returns the key from the key file. Creates the file at the first use. Concurrent callers share one promise:
+ * otherwise they would create two different keys. */
 function fileKey(): Promise<Key> {
   fileAnswer ??= readOrCreateFileKey().finally(() => {
     fileAnswer = undefined

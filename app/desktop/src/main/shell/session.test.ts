@@ -7,7 +7,7 @@ const home = mkdtempSync(join(tmpdir(), 'quillmere-session-'))
 process.env.QUILLMERE_USER_HOME = home
 afterAll(() => rmSync(home, { recursive: true }))
 
-/** Loads the module again, as a restart of the application does. */
+/** Loads the module again, as after a restart of the application. */
 const start = () => {
   vi.resetModules()
   return import('./session.ts')
@@ -42,7 +42,7 @@ test('a session leaves no copy of its token behind, however it ends and whatever
   await expect(writeCodexRuntimeToken('u', 'ada')).rejects.toThrow('Please sign in again.')
   expect([await clearing, copy('u')]).toEqual([true, false])
 
-  // A session that was never stored.
+  // The agents' copy of a token is deleted even if its session was never stored.
   await writeCodexRuntimeToken('v', 'bob')
   await clearSession('bob')
   expect(copy('v')).toBe(false)
@@ -81,7 +81,8 @@ test('agents at work get the session that follows theirs once it is stored, and 
   await saveSession(sessionOf('ada-3'), 'ada-2')
   expect(['ada', 'ada-2', 'key'].map(currentToken)).toEqual(['ada-3', 'ada-3', 'key'])
   expect(readFileSync(codexRuntimeTokenPath('u'), 'utf8')).toBe('ada-3\n')
-  // From a prompt that was sent just before the session was renewed.
+  // The old token may arrive with a prompt that was sent just before the session was renewed. The agent must get the
+  // new one.
   await writeCodexRuntimeToken('u', 'ada')
   expect(readFileSync(codexRuntimeTokenPath('u'), 'utf8')).toBe('ada-3\n')
   await clearSession('ada-3')

@@ -9,7 +9,7 @@ import { rememberRedactionSecret } from './redaction.ts'
 import { open, seal, systemKeyComes } from './secret-store.ts'
 import { keepPrivateFile, retryTransient, writeFileSafely } from './write-file.ts'
 
-/** The signed-in session, sealed in one file, and the copies of its token that agents use. Every operation
+/** The signed-in session, stored encrypted in a file, and the copies of its token that agents use. Every operation
  * resolves after its files are written. */
 
 const sessionPath = () => join(quillmereAppDataPath(), 'auth-session')
@@ -17,26 +17,30 @@ const sessionPath = () => join(quillmereAppDataPath(), 'auth-session')
 const chain = createKeyedChain()
 const inOrder = <T>(work: () => Promise<T>) => chain('session', work)
 
-/** Tokens of sessions that have ended on this machine. An agent that is just starting may still use one of them. */
+/** Tokens of sessions that were signed out on this machine. They must not be written to a token file any more: an agent
+ * that is just starting may still try that. */
 const ended = new Set<string>()
 
-/** Tokens that the stored session has replaced. An agent knows only the token that it was started with. */
+/** Earlier tokens of the stored session, which has been renewed since. An agent knows only the token that it was
+ * started with. */
 const replaced = new Set<string>()
 
-/** Returns the token of the stored session if `token` is one that this session has replaced, else `token` itself. */
+/** Returns the newest token of the stored session if `token` is an earlier one of the same session. Otherwise returns
+ * `token` itself. */
 export const currentToken = (token: string): string =>
   (replaced.has(token) && tokenOf(known ?? null)) || token
 
-/** Cached content of the session file, once it is read. Signing out then does not need the key store again. */
+/** Content of the session file, cached after the first read. So signing out needs no second access to the key store. */
 let known: AuthSession | null | undefined
 
 export const readSession = () => inOrder(stored)
 
-/** Reads a session that `readSession` could not return because the key store was waiting for the user. A
- * sign-in meanwhile does not wait for this. */
+/** Reads the session after the user has unlocked the key store, if `readSession` returned null because the store was
+ * locked. Other operations do not wait for this one, so the user can sign in meanwhile. */
 export const readSessionLate = async () => ((await systemKeyComes()) ? readSession() : null)
 
-/** Stores the session if the stored one has the token `replaces`. With null, replaces any session. */
+/** Stores a session in place of the one with the token `replaces`. Does nothing if another session is stored. If
+ * `replaces` is null, any session is replaced. */
 export const saveSession = (session: AuthSession, replaces: string | null): Promise<boolean> =>
   inOrder(async () => {
     const token = tokenOf(session)
@@ -45,7 +49,7 @@ export const saveSession = (session: AuthSession, replaces: string | null): Prom
     const before = tokenOf(await stored())
     if (replaces !== null && before !== replaces) return false
     const holders = replaces === null ? [] : await usersWithToken(replaces)
-    // Delete the old session first: if writing fails, the next start must not sign in the previous user.
+    // Delete the old session first: if writing the new one fails, the next start must not sign in the previous user.
     if (before !== token) await remove()
     await writeFileSafely(sessionPath(), await seal(JSON.stringify(session)), { mode: 0o600 })
     known = session
@@ -55,7 +59,7 @@ export const saveSession = (session: AuthSession, replaces: string | null): Prom
     return true
   })
 
-/** Deletes the session with this token. A session with another token stays. */
+/** Deletes the session with this token. If the stored session has another token, it is kept. */
 export const clearSession = (token: string): Promise<boolean> =>
   inOrder(async () => {
     if (!token) return false
@@ -63,13 +67,13 @@ export const clearSession = (token: string): Promise<boolean> =>
     const current = tokenOf(await stored())
     if (current && current !== token) return false
     replaced.clear()
-    // Do this even if the session was never stored: its agents have the token all the same.
+    // Delete the agents' copies of the token even if the session itself was never stored.
     await remove()
     return current === token
   })
 
-/** Returns the path of the token file of a user's agents. Their tool servers read it at every call, so that
- * they get a renewed token. The token is not encrypted there. */
+/** Returns the path of the file that contains the token for a user's agents. Their tool servers read the file at every
+ * call, so that they get a renewed token. The token is not encrypted there. */
 export const codexRuntimeTokenPath = (user: string) =>
   join(codexPhaseRootPath(user), 'quillmere-runtime-token')
 
@@ -88,7 +92,8 @@ export const sessionHandlers: Handlers<'session'> = {
 
 const tokenOf = (session: AuthSession | null): string | undefined => session?.session?.token || undefined
 
-/** Returns the stored session. Returns null if there is none, or if the key store is locked; the file is then kept. */
+/** Returns the stored session. Returns null if there is none or if the key store is locked. In the second case, the
+ * session file is kept. */
 async function stored(): Promise<AuthSession | null> {
   if (known !== undefined) return known
   let sealed: string
@@ -96,7 +101,7 @@ async function stored(): Promise<AuthSession | null> {
     sealed = await retryTransient(() => readFile(sessionPath(), 'utf8'))
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
-    // A sign-out in an older version may have left the agents' copies behind.
+    // A sign-out in an older version may have left the agents' copies of the token behind.
     if (code === 'ENOENT') await remove()
     else logMainEvent('warn', 'auth', 'stored_session_unreadable', { code })
     return null
@@ -124,7 +129,7 @@ function parseRecord(text: string): AuthSession | null {
 
 const agentUsers = () => readdir(quillmereAgentUsersPath()).catch(() => [])
 
-/** Returns the users whose tool servers read this token. */
+/** Returns the users whose token file contains this token. */
 async function usersWithToken(token: string): Promise<string[]> {
   const users = await agentUsers()
   const copies = await Promise.all(

@@ -10,9 +10,9 @@ import { endOnQuit } from './quit.ts'
 
 const chain = createKeyedChain()
 
-/** Runs `work` on a file after all earlier writes and other work on the same file. To write that file, `work`
- * must call `replaceFile`: `writeFileSafely` would wait for `work` itself. The application does not exit before
- * `work` has finished. */
+/** Runs `work` on a file after all earlier operations on the same file have finished. To write that file, `work` must
+ * call `replaceFile`: `writeFileSafely` would wait for `work` itself, and neither would ever finish. The application
+ * does not exit before `work` has finished. */
 export function inFileOrder<T>(path: string, work: () => Promise<T>): Promise<T> {
   const done = chain(resolve(path), work)
   const forget = endOnQuit({ end: async () => void (await done), force: () => {}, isPatient: true })
@@ -20,17 +20,17 @@ export function inFileOrder<T>(path: string, work: () => Promise<T>): Promise<T>
   return done
 }
 
-/** Replaces a file atomically: after a crash, and for readers at any time, it has the old content or the new.
- * Creates missing folders. The file has `mode` from the start. Set `outlivesCrash` to false if nobody reads the
- * file after a crash: flushing it to disk would slow down every other program that writes to the disk. */
+/** Replaces a file atomically: readers find either the old content or the new, even after a crash. Creates missing
+ * folders. The file has `mode` from the start. Set `outlivesCrash` to false for a file that nobody reads after a crash:
+ * it is then not flushed to disk, which would slow down every other program that writes there. */
 export const writeFileSafely = (
   path: string,
   content: string | Uint8Array,
   { mode = 0o666, outlivesCrash = true }: { mode?: number; outlivesCrash?: boolean } = {},
 ): Promise<void> => inFileOrder(path, () => replaceFile(path, content, mode, outlivesCrash))
 
-/** Writes a private file if its text has changed. Every agent turn waits for this, so the file is read
- * synchronously, which is faster. Agents append lines to their settings, which may stay. */
+/** Writes a file that only the user can read, if its text has changed. Every agent turn waits for this, so the file is
+ * read synchronously, which is faster. Agents append lines to their settings files; these lines are kept. */
 export async function keepPrivateFile(path: string, text: string): Promise<void> {
   const current = existsSync(path) ? readFileSync(path, 'utf8') : ''
   if (!current.startsWith(text)) return writeFileSafely(path, text, { mode: 0o600 })
@@ -45,13 +45,14 @@ export async function replaceFile(
   outlivesCrash = true,
 ): Promise<void> {
   const name = `${process.pid}.${randomUUID()}.tmp`
-  // The folders nearly always exist, and an asynchronous check would take longer.
+  // Synchronous, because an asynchronous call would take longer and the folders nearly always exist.
   mkdirSync(dirname(path), { recursive: true })
   mkdirSync(quillmereUnfinishedPath(), { recursive: true })
   try {
     await writeBy(join(quillmereUnfinishedPath(), name), path, content, mode, outlivesCrash)
   } catch (error) {
-    // The file is on another disk than the home folder.
+    // The file is on another disk than the application's data folder, so a temporary file there cannot be renamed.
+    // Write it next to the file.
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
     await writeBy(`${path}.${name}`, path, content, mode, outlivesCrash)
   }
@@ -82,7 +83,7 @@ async function writeBy(
   }
 }
 
-/** Deletes files that an earlier run was writing when it was killed. Some of them contain tokens. */
+/** Deletes temporary files that were left when an earlier run was killed. Some of them contain tokens. */
 export async function removeUnfinished(): Promise<void> {
   for (const name of await readdir(quillmereUnfinishedPath()).catch(() => []))
     if (!isAlive(Number.parseInt(name, 10)))
@@ -93,14 +94,14 @@ export async function removeUnfinished(): Promise<void> {
 const transientCodes = new Set(['EBUSY', 'EMFILE', 'ENFILE', 'EAGAIN'])
 if (process.platform === 'win32') for (const code of ['EPERM', 'EACCES']) transientCodes.add(code)
 
-/** Returns true if another program has the file open, so that Windows does not let it be replaced or deleted.
- * Renaming needs the same permission, and renaming a file to its own name changes nothing. A running program
- * can be renamed, but not opened for writing. */
+/** Returns true if another program has the file open, so that Windows does not let it be replaced or deleted. To find
+ * out, renames the file to its own name: that changes nothing, but needs the same permission. A running program can be
+ * renamed, so the file is also opened for writing, which fails for a running program. */
 export const isOpenElsewhere = (path: string): Promise<boolean> =>
   retryTransient(async () => {
     await rename(path, path)
     const file = await open(path, 'r+').catch((error: NodeJS.ErrnoException) => {
-      // Ignore a read-only file, which Git can replace.
+      // Other errors do not matter here: a read-only file, for example, can still be replaced by Git.
       if (error.code === 'EBUSY') throw error
     })
     await file?.close()
@@ -109,8 +110,8 @@ export const isOpenElsewhere = (path: string): Promise<boolean> =>
     (error: NodeJS.ErrnoException) => transientCodes.has(error.code ?? ''),
   )
 
-/** Retries a file operation that fails for a transient reason. Gives up after about a second, or after twice
- * `maxPauseMs`. */
+/** Retries a file operation that fails for a transient reason. Pauses get longer, up to `maxPauseMs`. Gives up after
+ * about twice that time. */
 export async function retryTransient<T>(work: () => Promise<T>, maxPauseMs = 500): Promise<T> {
   for (let wait = 15; ; wait *= 2) {
     try {

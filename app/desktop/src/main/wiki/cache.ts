@@ -1,4 +1,5 @@
-/** The bare clone of a project's repository, from which documents of any remote branch are read. */
+/** The bare clone of a project's repository. The wiki documents of every remote branch are read from it, without a
+ * checkout. */
 import { join } from 'node:path'
 import type { ProjectWikiRequest } from '@quillmere/domain/wiki-records'
 import { quillmereRuntimePath } from '../shell/home.ts'
@@ -20,14 +21,15 @@ export function projectWikiCachePath({ projectId, projectName, repositoryUrl }: 
   return bareCachePath(join(quillmereRuntimePath(), 'project-wiki-cache'), slug, repositoryUrl)
 }
 
-/** Creates the cache if it does not exist. Fetches if requested, or if the cache contains no branches yet. */
+/** Creates the bare clone if it does not exist. Fetches if the request asks for it, or if the clone contains no
+ * branches yet. */
 export async function ensureProjectWikiCache(request: ProjectWikiRequest): Promise<string> {
   const path = projectWikiCachePath(request)
   await (request.refresh ? updateBareCache : ensureBareCache)(path, request.repositoryUrl)
   return path
 }
 
-/** Opens the objects in the cache. Fetches only if the cache contains no branches yet. */
+/** Opens the bare clone for reading Git objects. Fetches only if the clone contains no branches yet. */
 export const openProjectWikiObjects = (request: ProjectWikiRequest): Promise<CacheObjects> => {
   const path = projectWikiCachePath(request)
   return openObjects(path, () => ensureBareCache(path, request.repositoryUrl))

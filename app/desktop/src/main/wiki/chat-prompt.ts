@@ -5,16 +5,17 @@ import { shellQuoteForRemoteCommand } from '../workspace/shell-quote.ts'
 
 const MAX_DIRECTORIES = 32
 
-/** Removes line breaks from a value from outside, so that it cannot add lines to the prompt. */
+/** Replaces line breaks in a value that comes from outside, so that the value cannot add lines to the prompt. */
 const line = (value: string | undefined) => (value ?? '').replace(/[\r\n\t]+/g, ' ').trim()
 
-/** Returns the prompt for a question about the wiki. It replaces the rules of a task. */
+/** Returns the whole prompt for a question about the wiki. The agent gets it without Quillmere's instructions for
+ * tasks. */
 export function buildWikiChatPrompt(input: WikiChatStartInput): string {
   const directories = [...new Set((input.wikiDirectories ?? []).map(line))]
     .filter(Boolean)
     .slice(0, MAX_DIRECTORIES)
   const branch = line(input.branch)
-  // Agents run these commands unchanged, and a branch may be named "a;touch${IFS}x".
+  // Agents copy the commands in this prompt and run them, so quote the branch: its name may be "a;touch${IFS}x".
   const argument = /^[\w./-]+$/.test(branch) ? branch : shellQuoteForRemoteCommand(branch)
   return `This is a Quillmere project WIKI Q&A request.
 Answer the question by inspecting the selected remote branch in the local bare Git cache.

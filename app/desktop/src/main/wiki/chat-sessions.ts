@@ -1,5 +1,5 @@
-/** The users' chats about the wikis of their projects. They are kept in the main process, so that an answer continues
- * while the user is on another page, and all windows show the same. */
+/** The users' chats about their projects' wikis. The main process keeps them, so that an answer continues while the
+ * user is on another page, and all windows show the same messages. */
 import { randomUUID } from 'node:crypto'
 import type { AgentTurnRuntimeState, ContextResumeMessage } from '@quillmere/domain/agent-turn'
 import { createContextResume } from '@quillmere/domain/context-resume'
@@ -24,10 +24,11 @@ import { normalizeWikiChatSession, readLegacyWikiChat } from './chat-records.ts'
 import { chatSessionPath, readRecord, writeRecord } from './files.ts'
 
 const WIKI_DELTA_BATCH_MS = 80
-/** Maximum delay before changes are written. If the application is killed, this much of an answer is lost. */
+/** Maximum delay before changes are written to disk. If the application is killed, this much of an answer is lost. */
 const WIKI_SESSION_PERSIST_MS = 1000
-/** Maximum idle time of an agent's thread. Each question sends all documents again that the agent has read in the
- * thread. After this time, a new thread starts, which gets only the messages. */
+/** Maximum idle time after which a question continues the agent's thread. With each question, the model gets all
+ * documents again that the agent has read in the thread. After this time, a new thread starts, which gets only the
+ * earlier messages. */
 const MAX_THREAD_IDLE_MS = 4 * 60 * 60_000
 
 interface Emitters {
@@ -56,7 +57,8 @@ export class WikiChatSessionManager {
     return structuredClone(session)
   }
 
-  /** Adds a question and starts the turn. Resolves when the question is stored; the answer is sent as events. */
+  /** Adds a question to the chat and starts the agent's turn. Resolves when the question is stored. The answer is sent
+   * as events. */
   async startTurn(input: WikiChatStartInput): Promise<WikiChatStartResult> {
     const question = input.question.trim()
     const problem = validateStartInput(input, question)
@@ -72,7 +74,8 @@ export class WikiChatSessionManager {
     const ended = this.#executeTurn(input, session, turn)
     const forget = endOnQuit({
       end: () => {
-        // Keep the part of the answer that has arrived, as when the user stops it.
+        // When the application quits, stop the turn like a user would: the chat keeps the part of the answer that has
+        // arrived.
         if (session.activeRunId === turn.runId) session.status = 'stopping'
         return ended
       },
@@ -114,8 +117,8 @@ export class WikiChatSessionManager {
       this.#emitSnapshot(session)
     }
     try {
-      // End the agent of the previous thread, so that this turn does not reuse it. The agent may still be running if
-      // the computer was asleep.
+      // If a new thread starts, end the agent of the previous thread, so that this turn does not reuse it. That agent
+      // may still be running if the computer was asleep.
       if (!session.threadId) void endSessionsOf(wikiTaskId(projectId))
       const result = await runCodexPhase0(
         {
@@ -129,7 +132,8 @@ export class WikiChatSessionManager {
           promptMode: 'raw',
           threadId: session.threadId || undefined,
           contextResume: createContextResume(said(before), session.threadId),
-          // Codex does not keep an answer that was stopped, so send it again.
+          // Codex's thread does not contain an answer that was stopped or failed. So if the last answer has an error,
+          // send it again.
           missedMessages: createContextResume(said(before.slice(-1).filter(({ error }) => error))),
           authToken,
           model,
@@ -227,8 +231,8 @@ export class WikiChatSessionManager {
     }
   }
 
-  /** Returns the chat of a user about a project. All callers share the same object. Without both ids, returns an empty
-   * chat that isn't stored. */
+  /** Returns the user's chat about a project. All callers get the same object. If an id is empty, returns an empty chat
+   * that is never stored. */
   #loadSession(ids: Pick<WikiChatSession, 'userId' | 'projectId'>): Promise<WikiChatSession> {
     const [userId, projectId] = [ids.userId.trim(), ids.projectId.trim()]
     if (!userId || !projectId) return Promise.resolve(emptyWikiChatSession(userId, projectId))
@@ -271,7 +275,7 @@ function touch(session: WikiChatSession): void {
   session.updatedAt = new Date().toISOString()
 }
 
-/** Adds the question and an empty answer. */
+/** Adds the question to the chat, and an empty message for the answer. */
 function beginTurn(session: WikiChatSession, input: WikiChatStartInput, question: string): WikiTurn {
   const { repositoryPath, branch, model, thinkingLevel, selection } = input
   const runId = randomUUID()
@@ -284,7 +288,7 @@ function beginTurn(session: WikiChatSession, input: WikiChatStartInput, question
     pending: true,
     createdAt,
   }
-  // A thread of the agent belongs to the folder that it was started in.
+  // The agent can continue a thread only in the folder in which it was started.
   const isInOtherFolder = session.context && session.context.repositoryPath !== repositoryPath
   const idleMs = Date.now() - Date.parse(session.messages.at(-1)?.createdAt ?? createdAt)
   if (isInOtherFolder || idleMs > MAX_THREAD_IDLE_MS) session.threadId = ''
@@ -308,7 +312,7 @@ function finishAssistantMessage(
   error = '',
 ): void {
   const said = finalMessage.trim() || answer.body.trim()
-  // Show no reason if the user stopped the answer.
+  // If the user has stopped the answer, the message shows no reason.
   const reason = said && session.status === 'stopping' ? '' : error.trim()
   answer.body = ok
     ? said || 'The model completed without a final answer.'

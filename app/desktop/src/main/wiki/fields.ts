@@ -10,7 +10,8 @@ export const textOr = <Default>(value: unknown, fallback: Default): string | Def
 
 export const trimmedText = (value: unknown): string => textOr(value, '').trim()
 
-/** Returns the stored choice of model, also from the two fields that older records have instead. */
+/** Returns the stored model choice. Older records have a model and an effort instead, from which the choice is
+ * created. */
 export function storedSelection(record: Record<string, unknown>): AgentSelection | undefined {
   const selection = normalizeAgentSelectionV2(record.selection)
   if (selection) return selection

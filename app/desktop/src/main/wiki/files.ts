@@ -12,8 +12,8 @@ export const navigationPath = (userId: string): string => join(userFolder(userId
 export const chatSessionPath = (userId: string, projectId: string): string =>
   join(userFolder(userId), 'sessions', `${normalizePathSegment(projectId, 'project')}.json`)
 
-/** Reads a record. Returns `undefined` if the file is missing or damaged. Throws if the file cannot be read at the
- * moment, because the next write would otherwise replace it. */
+/** Reads a record. Returns `undefined` if the file is missing or damaged. Throws if the file exists but cannot be read
+ * at the moment: otherwise the next write would replace it. */
 export async function readRecord(path: string): Promise<unknown> {
   const text = await retryTransient(() => readFile(path, 'utf8')).catch((error) => {
     if (error.code !== 'ENOENT') throw error
@@ -26,6 +26,6 @@ export async function readRecord(path: string): Promise<unknown> {
   }
 }
 
-/** Writes a record as it is at the time of the call. Several writes of the same file run one after another. */
+/** Writes a record as it is at the time of the call. Several writes to the same file run one after another. */
 export const writeRecord = (path: string, record: object): Promise<void> =>
   writeFileSafely(path, `${JSON.stringify(record)}\n`, { mode: 0o600 })

@@ -1,9 +1,10 @@
-/** Reads files stored with Git LFS. Git itself contains only a pointer: a few lines that identify the content. */
+/** Reads files stored with Git LFS. For such a file, Git itself contains only a pointer: a few lines that identify the
+ * content. */
 import { dirname } from 'node:path'
 import { runGitInBareCache } from '../workspace/git/bare-cache.ts'
 import { runGitForBytes } from '../workspace/git/run.ts'
 
-/** Size limit in bytes. All pointers are smaller. */
+/** Maximum size of a pointer in bytes. A larger file is no pointer. */
 export const LFS_POINTER_LIMIT = 1024
 const MAX_DOWNLOAD_MS = 30_000
 
@@ -19,12 +20,12 @@ export function readLfsPointer(content: Buffer): LfsPointer | undefined {
   return size === undefined ? undefined : { text, size: Number(size) }
 }
 
-/** Until when the LFS server of a cache is not asked again, by cache path. Otherwise each image of a document would
- * wait for a server that does not respond, such as a company's server when the user works from home. */
+/** Maps a bare clone's path to the time until which its LFS server is not asked again. Otherwise each image of a
+ * document would wait for a server that does not respond, such as a company's server when the user works from home. */
 const unresponsiveServers = new Map<string, number>()
 const UNRESPONSIVE_MS = 60_000
 
-/** Returns the content for a pointer. It is downloaded the first time and then read from the cache. */
+/** Returns the content that a pointer stands for. It is downloaded the first time and then read from the bare clone. */
 export async function readLfsContent(
   cachePath: string,
   revision: string,
@@ -32,7 +33,7 @@ export async function readLfsContent(
 ): Promise<Buffer> {
   if (Date.now() < (unresponsiveServers.get(cachePath) ?? 0)) throw new Error(unavailable)
   // A repository can specify its own LFS server in `.lfsconfig`. Git LFS reads that file only in a checkout, so pass
-  // the address on.
+  // the server's address as a setting.
   const ownServer = ['config', `--blob=${revision}:.lfsconfig`, 'lfs.url']
   const server = await runGitInBareCache(cachePath, ownServer).then(
     ({ stdout }) => ['-c', `lfs.url=${stdout.trim()}`],
@@ -42,7 +43,7 @@ export async function readLfsContent(
   const signal = AbortSignal.timeout(MAX_DOWNLOAD_MS)
   try {
     const { stdout } = await runGitForBytes(args, dirname(cachePath), { input: text, signal })
-    // If the user's settings disable downloads, Git LFS returns the pointer itself.
+    // If the user's settings disable LFS downloads, Git LFS returns the pointer instead of the content.
     if (stdout.length !== size) throw new Error(unavailable)
     return stdout
   } catch (error) {

@@ -1,4 +1,4 @@
-/** Types of the files that documents can use, by extension. */
+/** MIME types of the files that documents can use, such as images and styles, by extension. */
 const WIKI_ASSET_MIME_TYPES = new Map([
   ['.avif', 'image/avif'],
   ['.css', 'text/css'],

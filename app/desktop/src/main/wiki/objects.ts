@@ -1,5 +1,5 @@
-/** Reads Git objects from a cache. Two long-running Git processes serve all requests for a document and its resources,
- * because starting a process takes much longer than reading an object. */
+/** Reads Git objects from a bare clone. Two long-running Git processes serve all requests for a document and its
+ * resources, because starting a process takes much longer than reading an object. */
 import { dirname } from 'node:path'
 import { workspaceProcessEnv } from '../workspace/child-env.ts'
 import { runGitInBareCache } from '../workspace/git/bare-cache.ts'
@@ -9,7 +9,7 @@ interface GitObject {
   id: string
   type: string
   size: number
-  /** Empty unless the content was requested. */
+  /** Empty if only the type and the size were requested. */
   content: Buffer
 }
 
@@ -19,7 +19,7 @@ interface Questions {
 }
 
 export interface CacheObjects {
-  /** Returns the object with this name, without its content, or `undefined` if there is none. */
+  /** Returns the id, type and size of the object with this name, or `undefined` if there is none. */
   find(name: string): Promise<Omit<GitObject, 'content'> | undefined>
   read(id: string): Promise<Buffer>
 }
@@ -27,8 +27,8 @@ export interface CacheObjects {
 const IDLE_MS = 1000
 const open = new Map<string, CacheObjects>()
 
-/** Opens a cache. `prepare` creates it if necessary. That must happen first, because Git reads the cache's settings
- * when it starts. */
+/** Opens a bare clone for reading. If it isn't open yet, `prepare` runs first and creates the clone if necessary: Git
+ * reads the clone's settings only when it starts. */
 export async function openObjects(cachePath: string, prepare: () => Promise<void>): Promise<CacheObjects> {
   if (!open.has(cachePath)) await prepare()
   return open.get(cachePath) ?? startReading(cachePath)
@@ -38,7 +38,7 @@ function startReading(cachePath: string): CacheObjects {
   const [finder, reader] = [startQuestions(cachePath, '--batch-check'), startQuestions(cachePath, '--batch')]
   let timer: NodeJS.Timeout | undefined
   let asked = 0
-  /** Sends a request to one of the processes. Both exit after a short time without requests. */
+  /** Sends a request to one of the two processes. Both exit after a second without requests. */
   async function ask(questions: Questions, name: string): Promise<GitObject | undefined> {
     clearTimeout(timer)
     asked++
@@ -58,7 +58,7 @@ function startReading(cachePath: string): CacheObjects {
   }
   const objects: CacheObjects = {
     async find(name) {
-      // Each request is a single line, so a name with a line break needs a command of its own.
+      // The Git process takes one name per line, so a name with a line break needs a Git command of its own.
       if (!name.includes('\n')) return ask(finder, name)
       const found = await runGitInBareCache(cachePath, ['rev-parse', '--verify', name]).catch(() => undefined)
       return found && ask(finder, found.stdout.trim())
@@ -73,8 +73,8 @@ function startReading(cachePath: string): CacheObjects {
   return objects
 }
 
-/** Starts a Git process that reads objects. It answers each line with "<id> <type> <size>" and, in the mode `--batch`,
- * the content. */
+/** Starts a Git process that reads objects. For each line with a name or an id, it prints "<id> <type> <size>" and, in
+ * the mode `--batch`, the content. */
 function startQuestions(cachePath: string, mode: '--batch-check' | '--batch'): Questions {
   const { stdin, stdout, exited } = launch('git', ['--git-dir', cachePath, 'cat-file', mode], {
     cwd: dirname(cachePath),
@@ -83,7 +83,8 @@ function startQuestions(cachePath: string, mode: '--batch-check' | '--batch'): Q
   const waiting: { resolve(object: GitObject | undefined): void; reject(error: Error): void }[] = []
   let hasEnded = false
 
-  /** Parses the first answer in the received data. If it is incomplete, returns the number of bytes that it needs. */
+  /** Parses the first response in the received data. If it is incomplete, returns the number of bytes that must have
+   * arrived before the next attempt. */
   function takeAnswer(arrived: Buffer): { rest: Buffer } | { needs: number } {
     const lineEnd = arrived.indexOf(10)
     if (lineEnd < 0) return { needs: arrived.length + 1 }
@@ -103,7 +104,8 @@ function startQuestions(cachePath: string, mode: '--batch-check' | '--batch'): Q
   let needed = 1
   stdout.on('data', (chunk: Buffer) => {
     parts.push(chunk)
-    // Join the chunks only when an answer is complete, not for each chunk.
+    // Join the received chunks only when a response is complete. Joining them at every chunk would be slow for a large
+    // file.
     if (parts.reduce((sum, { length }) => sum + length, 0) < needed) return
     let arrived: Buffer = Buffer.concat(parts)
     for (let taken = takeAnswer(arrived); ; taken = takeAnswer(arrived)) {

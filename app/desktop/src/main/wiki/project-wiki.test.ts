@@ -36,7 +36,7 @@ test('the documents of any branch are listed and read as the last fetch has them
     'index.html': 'home',
     'assets/styles/wiki.css': '',
   })
-  // Both requests find no cache and have to create it.
+  // Both requests find no bare clone of the repository, and both try to create it.
   const [first] = await Promise.all([list(), list()])
   expect(first).toMatchObject({ ok: true, branches: ['origin/main'], selectedBranch: 'origin/main' })
   expect(first.entries).toEqual([
@@ -82,7 +82,8 @@ test('the documents of any branch are listed and read as the last fetch has them
     error: 'The WIKI revision changed. Refresh the document and try again.',
   })
 
-  // A deleted branch is not replaced by another one. Without the remote, all fetched documents can still be read.
+  // If the branch was deleted, no other branch is shown in its place. Without the remote, all fetched documents can
+  // still be read.
   git(other, 'push', '-q', 'origin', ':feature/x')
   const gone = await list({ refresh: true, branch: 'feature/x' })
   expect(gone).toMatchObject({

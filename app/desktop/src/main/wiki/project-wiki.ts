@@ -1,4 +1,4 @@
-/** Lists and reads the documents on a remote branch of a project. */
+/** Lists and reads the wiki documents on a remote branch of a project. */
 import { posix } from 'node:path'
 import {
   compareWikiEntries,
@@ -106,14 +106,15 @@ function parseProjectWikiTreeEntry(line: string): WikiEntry | undefined {
   return { name: posix.basename(path), path, absolutePath, type, depth: path.split('/').length - 1, version }
 }
 
-/** Returns the error in one sentence. Git's own messages don't say what failed, so the fallback text comes before
- * them. */
+/** Returns the error in one sentence. Git's own messages don't say which action failed, so the fallback text comes
+ * first. */
 const wikiFailureText = (error: unknown, fallback: string): string =>
   error instanceof CommandError
     ? `${fallback.slice(0, -1)}: ${failureOf(error).sentence}`
     : failureText(error, fallback)
 
-/** Normalizes the request to read a document or one of its resources. */
+/** Normalizes a request to read a document or one of its resources. `about` contains the fields that the result
+ * repeats. */
 function readRequest(input: ProjectWikiFileRequest) {
   const request = withTrimmedTexts(input)
   const branch = normalizeProjectWikiBranch(request.branch)
@@ -127,8 +128,9 @@ function checkTexts(request: ProjectWikiFileRequest): void {
   if (missing) throw new Error(missing)
 }
 
-/** Finds a file on a branch. If the request names a revision, that must still be the latest commit, because a document
- * and its resources belong together. Resources that have not changed since that revision are accepted, too. */
+/** Finds a file on a branch. If the request names a revision, that must still be the latest commit of the branch,
+ * because a document and its resources belong together. A resource that has not changed since that revision is returned
+ * all the same. */
 async function findFile(request: ProjectWikiFileRequest, about: { filePath: string; absolutePath: string }) {
   const objects = await openProjectWikiObjects(request)
   const revision = (await objects.find(`refs/remotes/${request.branch}^{commit}`))?.id

@@ -1,5 +1,5 @@
-/** Simulates a company's network: its service can only be reached through its proxy, and has a certificate signed by
- * the company's own authority. */
+/** Simulates a company's network for tests. Its server can only be reached through the company's proxy, and has a
+ * certificate that the company's own authority has signed. */
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
@@ -16,8 +16,8 @@ export async function portOf(server: Server): Promise<number> {
   return (server.address() as AddressInfo).port
 }
 
-/** Starts the network. `service` is the port of an HTTP server on this machine. Inside the network, the server is
- * https://models.company. */
+/** Starts the simulated network. `service` is the port of an HTTP server on this machine, which can be reached as
+ * https://models.company inside the network. */
 export async function startCompany(service: number) {
   const folder = mkdtempSync(join(tmpdir(), 'company-'))
   const openssl = (...args: string[]) => execFileSync('openssl', args, { cwd: folder, stdio: 'pipe' })
@@ -49,7 +49,7 @@ export async function startCompany(service: number) {
   )
   const securePort = await portOf(secure)
 
-  /** The addresses that were requested from the proxy. */
+  /** The addresses that the proxy was asked for. */
   const reached: string[] = []
   const proxy = http.createServer((request, response) => {
     reached.push(request.url ?? '')

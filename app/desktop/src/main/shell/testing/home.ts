@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, vi } from 'vitest'
 
-/** Creates an empty user home for each test of a file. */
+/** Creates an empty home directory before each test of a file, and deletes it after the test. */
 export function useThrowAwayHome(): { readonly path: string } {
   const home = { path: '' }
   beforeEach(() => {
@@ -13,7 +13,7 @@ export function useThrowAwayHome(): { readonly path: string } {
   })
   afterEach(async () => {
     vi.unstubAllEnvs()
-    // Retry: another process may still be writing there.
+    // Retry, because another process may still be writing to the folder.
     await rm(home.path, { recursive: true, force: true, maxRetries: 5 })
   })
   return home

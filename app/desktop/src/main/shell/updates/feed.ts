@@ -9,26 +9,27 @@ export interface Release {
   notes?: string | (string | null)[]
   system: string
   processor: string
-  /** Name of the archive, which is next to the feed entry. */
+  /** Name of the archive, which is in the same folder as the feed entry. */
   file: string
   size: number
-  /** Hexadecimal. */
+  /** Checksum of the archive, hexadecimal. */
   sha512: string
 }
 
 /** Content of a feed file. The release is included as text, because the signature covers its exact bytes. */
 export interface FeedEntry {
   release: string
-  /** ed25519, base64. */
+  /** ed25519 signature of `release`, base64. */
   signature: string
 }
 
-/** Returns the URL of the update feed. It depends on the environment only, not on `QUILLMERE_API_BASE_URL`. */
+/** Returns the URL of the update feed. The feed depends on the environment only: a cloud address in
+ * `QUILLMERE_API_BASE_URL` does not change it. */
 export function binaryReleaseBaseUrl(environment: ApiEnvironment, platform: 'windows' | 'macos'): string {
   return joinApiUrl(API_BASE_URLS[environment], `/binaries/desktop/${platform}`)
 }
 
-/** Returns the name of the feed entry for a system and processor. */
+/** Returns the file name of the feed entry for a system and processor. */
 export function feedEntryName(system: string = process.platform, processor: string = process.arch): string {
   return `${system}-${processor}.json`
 }
@@ -87,7 +88,7 @@ function comparePrerelease(a: string[], b: string[]): number {
     if (left === right) continue
     const numbers = [left, right].map((text) => (/^\d+$/.test(text) ? Number(text) : undefined))
     if (numbers[0] !== undefined && numbers[1] !== undefined) return numbers[0] - numbers[1]
-    // Numbers sort before words.
+    // Numeric parts of a prerelease sort before words.
     if (numbers[0] !== undefined || numbers[1] !== undefined) return numbers[0] === undefined ? 1 : -1
     return left > right ? 1 : -1
   }

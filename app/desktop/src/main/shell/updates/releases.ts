@@ -27,8 +27,8 @@ const feedFolder = () =>
 
 const maxHops = 5
 const idleTimeoutMs = 60_000
-/** Maximum pause between attempts to move the new version: virus scanners read all new programs, and lock them
- * meanwhile. */
+/** Maximum pause between attempts to move the new version to its folder. Virus scanners read all new programs and lock
+ * them meanwhile. */
 const scanMs = 16_000
 
 async function request(name: string, signal?: AbortSignal): Promise<IncomingMessage> {
@@ -59,7 +59,8 @@ export async function downloadRelease(
   { file, size, sha512 }: Release,
   onProgress: (percent: number) => void,
 ): Promise<string> {
-  // Download next to the installed versions, so that a read-only folder fails before the download, not after it.
+  // Download to the folder of the installed versions. If that is read-only, the update fails before the download, not
+  // after it.
   const folder = await incomingFolder()
   try {
     const content = await request(file)
@@ -84,7 +85,7 @@ export async function downloadRelease(
   }
 }
 
-/** Installs the new version next to this one. The next start runs it. */
+/** Installs the new version next to the running one. The next start runs the new version. */
 export async function installRelease({ version }: Release, archive: string): Promise<void> {
   const folder = dirname(archive)
   try {
@@ -93,9 +94,10 @@ export async function installRelease({ version }: Release, archive: string): Pro
     const made = join(installationIn(join(folder, top ?? '')), 'versions', version)
     await assertRuns(join(made, basename(process.execPath)))
     const target = join(versionsFolder(), version)
-    // If another application starts now, it deletes all versions that are neither current nor in use.
+    // Mark both folders as used: if another application starts now, it deletes all versions that are neither current
+    // nor in use.
     for (const version of [made, target]) markAsUsed(version)
-    // Another running application, such as that of the other environment, may have installed this version and
+    // Another running application, such as that of the other environment, may have installed this version already and
     // be using it.
     if (!existsSync(target)) await retryTransient(() => rename(made, target), scanMs)
     await makeCurrent(version)
@@ -105,17 +107,17 @@ export async function installRelease({ version }: Release, archive: string): Pro
 }
 
 async function unpack(archive: string): Promise<void> {
-  // Relative names, because some builds of tar take "C:" for a host name.
+  // Use relative names, because some builds of tar take the "C:" of an absolute path for a host name.
   const args = ['-xzf', basename(archive)]
   await promisify(execFile)(systemPrograms.tar, args, { cwd: dirname(archive) }).catch(({ stderr }) => {
-    // tar reports an error for each file, in the user's language. Show the first one.
+    // tar prints an error for each file, in the user's language. Show only the first one.
     const [first] = stderr.split('\n')
     throw new Error(`The update could not be unpacked. Is there enough room on the disk? ${first}`)
   })
 }
 
-/** Throws if the new version's Node does not run on this machine. The start script uses that Node, so the
- * application could not start any more. */
+/** Throws if the Node program of the new version does not run on this machine. The start script uses that program, so
+ * the application could no longer start. */
 async function assertRuns(node: string): Promise<void> {
   await promisify(execFile)(node, ['--version']).catch(() => {
     throw new Error('The update does not run on this machine. This version stays.')

@@ -9,7 +9,7 @@ import { downloadRelease, feedKey, fetchRelease, installRelease, restartCode } f
 import { markAsUsed, removeUnused } from './versions.ts'
 
 const UPDATE_CHECK_INTERVAL_MS = 60_000
-/** Gives the page time to show that the application is about to restart. */
+/** Delay before a restart, in which the page shows that the application is about to restart. */
 const restartDelayMs = 250
 
 /** Returns the handlers for updates. Keeps the update state, sends its changes to every window and checks for
@@ -44,7 +44,7 @@ export function createUpdates(
     if (!silent) update({ status: 'checking', error: undefined, checkedAt: now() })
     try {
       const release = await fetchRelease()
-      // If a download has started meanwhile, keep the release that it started with.
+      // If a download has started during this check, keep the release that is being downloaded.
       if (isBusy()) return
       offered = isUpdate(release) ? release : undefined
       update(
@@ -112,7 +112,8 @@ const surroundings = () => ({
   environment: getApiRuntimeConfig().environment,
 })
 
-/** Returns true for a newer version. Only the stage environment offers prereleases. */
+/** Returns true if this release should be offered: it is newer than the running version and, except in the stage
+ * environment, no prerelease. */
 function isUpdate({ version }: Release): boolean {
   const wanted = getApiRuntimeConfig().environment === 'stage' || !isPrerelease(version)
   return wanted && isNewer(version, appInfo().version)
@@ -147,10 +148,10 @@ const reasons: [RegExp, string][] = [
   [/^(ECONNRESET|ERR_STREAM_PREMATURE_CLOSE)$/, 'The download was cut off. Try again.'],
 ]
 
-/** Returns the reason for a failed update. Known errors become advice for the user. */
+/** Returns a message for the user about a failed update. Known errors are replaced by advice. */
 function reasonOf(error: unknown): string {
   const { code = '', message } = error as NodeJS.ErrnoException
-  // macOS runs an application that was only unpacked from a read-only copy.
+  // If the application was unpacked but never moved, macOS runs a read-only copy of it, which cannot be updated.
   if (readOnly.test(code) && appFolder().includes('/AppTranslocation/'))
     return 'Move Quillmere itself, without its folder, to Applications, and start it there.'
   return reasons.find(([sign]) => sign.test(code))?.[1] ?? message

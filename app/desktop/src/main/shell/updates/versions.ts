@@ -10,16 +10,16 @@ import { normalizeApiEnvironment } from '../api-config.ts'
 import { appFolder } from '../app-info.ts'
 import { writeFileSafely } from '../write-file.ts'
 
-/** Returns the installation folder inside a packaged application. On a Mac it is in the application bundle. */
+/** Returns the installation folder inside an unpacked release. On a Mac, it is inside the application bundle. */
 export const installationIn = (packaged: string): string =>
   process.platform === 'darwin' ? join(packaged, 'Quillmere.app', 'Contents', 'Resources') : packaged
 
 export const versionsFolder = () => dirname(appFolder())
 const installation = () => dirname(versionsFolder())
 
-/** Returns the file that names the current or previous version. An environment that is selected with a variable
- * has its own file, so that updates of other environments do not change its version. Its first version is the
- * one in `current`. */
+/** Returns the file that names the current or the previous version. If `QUILLMERE_API_ENV` selects an environment, that
+ * environment has its own files, so that updates of other environments do not change its version. Until it has its own
+ * file, it uses the version in `current`. */
 function fileOf(which: 'current' | 'previous'): string {
   const asked = normalizeApiEnvironment(process.env.QUILLMERE_API_ENV)
   return join(installation(), asked ? `${which}-${asked}` : which)
@@ -31,12 +31,14 @@ export function currentVersionFolder(): string {
   const named = [own, join(installation(), 'current')].map(read)
   const version = named.find((name) => name && existsSync(join(versionsFolder(), name)))
   if (!version) throw new Error(`The installation in ${installation()} is not complete.`)
-  // Writing may fail: users who cannot change the installation cannot install updates either.
+  // Store the version for this environment. Ignore a failure: users who cannot write here cannot install updates
+  // either.
   if (version !== named[0]) attempt(() => writeFileSync(own, `${version}\n`))
   return join(versionsFolder(), version)
 }
 
-/** Makes the next start run this version. Remembers the running version in case the new one does not start. */
+/** Makes the next start run this version. Stores the running version as the previous one, in case the new one does not
+ * start. */
 export async function makeCurrent(version: string): Promise<void> {
   await writeFileSafely(fileOf('previous'), `${basename(appFolder())}\n`)
   await writeFileSafely(fileOf('current'), `${version}\n`)
@@ -47,8 +49,8 @@ const openedMark = 'has-opened'
 /** Records that this version has shown its window on this machine. */
 export const markAsOpened = (): void => void attempt(() => writeFileSync(join(appFolder(), openedMark), ''))
 
-/** Returns to the previous version unless the current one has already been opened here. Resolves to the name of
- * that version. */
+/** Makes the previous version current again if the current one has never shown its window on this machine. Resolves to
+ * the name of the previous version, or to `undefined` if nothing was changed. */
 export async function rollBack(): Promise<string | undefined> {
   const previous = read(fileOf('previous'))
   const folder = currentVersionFolder()
@@ -60,26 +62,27 @@ export async function rollBack(): Promise<string | undefined> {
   )
 }
 
-/** Marks a version as in use while this process runs, so that it is not deleted when the environments move to
- * other versions. */
+/** Marks a version as in use while this process runs. Otherwise the version could be deleted once no environment has it
+ * as its current one. */
 export function markAsUsed(folder = appFolder()): void {
   const mark = join(folder, `used-by-${process.pid}`)
   attempt(() => writeFileSync(mark, ''))
   process.on('exit', () => attempt(() => rmSync(mark, { force: true })))
 }
 
-/** Creates a folder for a download, next to the versions, so that its content can be moved there. */
+/** Creates a folder for a download. It is next to the installed versions, so that the new version can be moved there by
+ * renaming it. */
 export const incomingFolder = (): Promise<string> =>
   mkdtemp(join(versionsFolder(), `incoming-${process.pid}-`))
 
-/** Deletes versions that no environment names and no process uses. Also deletes what interrupted downloads and
- * deletions have left. */
+/** Deletes versions that are neither current nor previous in any environment and that no process uses. Also deletes
+ * what interrupted downloads and deletions have left. */
 export async function removeUnused(): Promise<void> {
   const names = (await readdir(installation())).filter((name) => /^(current|previous)(-[a-z]+)?$/.test(name))
   const current = await Promise.all(names.map((name) => readFile(join(installation(), name), 'utf8')))
   const kept = new Set(current.map((version) => version.trim()))
   for (const entry of await readdir(versionsFolder(), { withFileTypes: true })) {
-    // File managers put their own files next to the versions.
+    // Skip files that file managers create here, such as `.DS_Store`.
     if (!entry.isDirectory()) continue
     const { name } = entry
     const folder = join(versionsFolder(), name)
