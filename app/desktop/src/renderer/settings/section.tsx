@@ -131,7 +131,7 @@ interface ChoiceRowProps<Value extends string | number> {
 
 /** Group of buttons to select one of a few values. */
 export const ChoiceRow = <Value extends string | number>(props: ChoiceRowProps<Value>) => (
-  // biome-ignore lint/a11y/useSemanticElements: a fieldset takes no part in the row
+  // biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out in the row
   <div class={`segments ${props.class ?? ''}`} role="group" aria-label={props.label}>
     <For each={props.choices}>
       {(choice) => (
