@@ -1,4 +1,4 @@
-// Imported first, so that the rules of all components come after it.
+// Must be the first import: the style sheets of the components come after it and override its rules.
 import './ui/base.css'
 import { createSignal, lazy, Show } from 'solid-js'
 import { render } from 'solid-js/web'
@@ -11,22 +11,25 @@ import { AuthScreen } from './sign-in/auth-screen.tsx'
 import { loadLanguagePreference } from './text/t.ts'
 import { countDoubleClicksOnce } from './ui/one-press.ts'
 
-/** Most of the page. Loaded separately, so that the sign-in screen does not have to wait for it. */
+/** The page for signed-in users, which is most of the code. Loaded separately, so that the sign-in screen appears
+ * sooner. */
 const App = lazy(async () => ({ default: (await import('./app/app.tsx')).App }))
 
-/** Logs an error and continues, because unreadable data must not keep the user out. The page then shows the sign-in
- * screen, or uses the system's language. */
+/** Returns an error handler for reading stored data. It logs the error and returns `null`, because unreadable data
+ * must not keep the user out: the page then shows the sign-in screen, or uses the system's language. */
 const failed = (event: string) => (error: unknown) => {
   logRendererEvent('error', 'app', event, { message: messageOf(error) })
   return null
 }
 
-/** Not a top-level `await`: the rest of the page imports from this module, which must have finished by then. */
+/** Renders the page. A function, not top-level `await`: the rest of the page imports code from this module, and would
+ * wait for it forever. */
 async function start(root: HTMLElement): Promise<void> {
-  // For the stage badge. If this fails, the next request tries again.
+  // Read the cloud's address and environment early: the page shows a "Stage" badge while it is connected to the test
+  // environment. If this fails, the next request to the cloud tries again.
   getApiRuntimeConfig().catch(() => {})
-  // Wait for all of these before rendering. Otherwise the sign-in screen or the wrong language could appear briefly,
-  // and a prompt could go to an agent while another job is running in its worktree.
+  // Wait for all three before rendering. Otherwise the sign-in screen or the wrong language could appear briefly, and
+  // a prompt could go to an agent while a Git operation is changing its worktree.
   const [stored] = await Promise.all([
     readStoredAuthSession().catch(failed('session_read_failed')),
     loadLanguagePreference().catch(failed('language_read_failed')),
@@ -36,9 +39,10 @@ async function start(root: HTMLElement): Promise<void> {
   let sentAway: string | undefined
   if (stored) await App.preload()
   else {
-    // Load the page later: loading at once would delay the first letters that the user types.
+    // Load the rest of the page a little later. Loading it at once would delay the first letters that the user types.
     scheduleRendererTask({ key: 'app', task: App.preload, delayMs: 500, runWhen: 'idle' })
-    // A user who has signed in meanwhile stays signed in.
+    // The stored session may become readable only now, after the user has unlocked the system's key store. If the
+    // user has signed in meanwhile, that session stays.
     readLateAuthSession().then((late) => setSession((now) => now ?? late), failed('session_read_failed'))
   }
   render(
@@ -48,7 +52,7 @@ async function start(root: HTMLElement): Promise<void> {
           <App
             session={first}
             onSignOut={(email) => {
-              // The next user may have signed in before the end of the last session is reported.
+              // The end of a session can be reported late. Ignore it if the next user has signed in already.
               if (session() !== first) return
               sentAway = email
               setSession(null)

@@ -74,7 +74,8 @@ test('everybody has a row, with the work of the range and what is still open', (
     openTodos: 1,
     resolvedTodos: 1,
   })
-  // Zoe's commit lies within the seven days of the analytics, but outside the range.
+  // Zoe's commit is older than the range of the summary, so it does not count here. The figures about code always
+  // cover seven days and include it.
   expect(memberDynamics[1]).toMatchObject({ name: 'Zoe', commitCount: 0, latestAt: '' })
   expect(codeContributions.map(({ name, commitCount }) => [name, commitCount])).toEqual([
     ['Bob', 6],

@@ -14,8 +14,9 @@ import type {
 import { isOpenTodo } from './snapshot.ts'
 import { ANALYTICS_DAYS } from './times.ts'
 
-/** Computes the figures of a summary. Activity and code figures cover the seven days up to the end of the range.
- * Module and member figures cover the range itself. Open tasks and todos are counted as of now. */
+/** Computes the figures of a summary. The figures about activity and code cover the seven days up to the end of the
+ * summary's range. The figures about workflows and members cover only the range itself. Open tasks and todos are
+ * counted as they are now. */
 export function createDailySummaryAnalytics(context: DailySummaryContext): DailySummaryAnalytics {
   const { analyticsCommits: commits, analyticsMemberSummaries: summaries } = context
   const files = commits.flatMap((commit) => commit.files.map(({ path }) => path))
@@ -49,7 +50,8 @@ export function createDailySummaryAnalytics(context: DailySummaryContext): Daily
   }
 }
 
-/** Returns one point for each day: the activity of that day, and the number of todos open at its end. */
+/** Returns one point of the trend chart for each of the seven days: how much was done that day, and how many todos
+ * were open at its end. */
 function createActivityPoints(context: DailySummaryContext): DailySummaryActivityPoint[] {
   const start = Date.parse(context.analyticsRange.startIso)
   const end = Date.parse(context.analyticsRange.endIso)
@@ -58,7 +60,8 @@ function createActivityPoints(context: DailySummaryContext): DailySummaryActivit
   const tasks = countByBucket(context.tasks.map(({ createdAt, updatedAt }) => [createdAt, updatedAt]))
   const commits = countByBucket(context.analyticsCommits.map(({ committedAt }) => [committedAt]))
 
-  /** Counts each item once per day, no matter how often it changed. */
+  /** Returns the number of items for each day. An item counts once per day, even if it has several times on that
+   * day. */
   function countByBucket(things: readonly string[][]): number[] {
     const counts = new Array<number>(ANALYTICS_DAYS).fill(0)
     for (const times of things) {
@@ -85,7 +88,7 @@ function isTodoOpenAt(todo: TaskTodo, time: number): boolean {
   return todo.status !== 'resolved' || Date.parse(todo.resolvedAt || todo.updatedAt) > time
 }
 
-/** Returns a row for each member, even without commits, and for each commit author who is not a member. */
+/** Returns a row for each member, even without any commits, and for each author of commits who is not a member. */
 function createCodeContributions(
   members: readonly DailySummaryMember[],
   summaries: readonly MemberWorkSummary[],

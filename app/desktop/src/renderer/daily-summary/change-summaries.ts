@@ -10,8 +10,8 @@ import { isWithinRange, latestTimestamp } from './times.ts'
 const CONVERSATIONS_AT_ONCE = 8
 const FILE_LIMIT = 20
 
-/** Returns what agents changed in each task during the range, by task id, and the time of the last change. Only
- * covers conversations stored on this machine. */
+/** Returns what agents have changed in each task during the range, and when they did so last, by task id. Reads the
+ * conversations on this machine, so work done on other machines is missing. */
 export async function loadTaskChangeSummaries(
   userId: string,
   tasks: readonly Task[],

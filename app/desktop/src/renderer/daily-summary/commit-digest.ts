@@ -5,11 +5,11 @@ import { memberByCommitAuthor } from './people.ts'
 import type { DailySummaryGitCommit, DailySummaryMember, MemberWorkSummary } from './records.ts'
 import { compareNewest, latestTimestamp } from './times.ts'
 
-/** Summarises the commits of each person. */
+/** Functions that summarize the commits of each person. */
 
 type CommitType = 'feature' | 'bugfix' | 'improvement' | 'other'
 
-/** The first matching type is used. */
+/** Patterns by which a commit's type is recognized from its subject line. The first match counts. */
 const TYPES: [CommitType, tag: RegExp, words: RegExp][] = [
   ['feature', /^\[(feature|feat|功能)\]/i, /\b(feat|feature)\b/],
   ['bugfix', /^\[(bugfix|fix|修复)\]/i, /\bfix\b|bug|修复/],
@@ -26,7 +26,7 @@ export function normalizeCommitTitle(subject: string): string {
   return firstLine.trim().replace(LEADING_TAG, '').trim() || inLanguage('Code changes', '代码变更')
 }
 
-/** Returns one summary for each person, most recent committer first. */
+/** Returns one summary for each person. The person with the newest commit comes first. */
 export function createMemberWorkSummaries(
   members: readonly DailySummaryMember[],
   commits: readonly DailySummaryGitCommit[],

@@ -7,10 +7,10 @@ import { compareNewest, latestTimestamp } from './times.ts'
 const ITEM_LIMIT = 24
 const SUBJECT_LIMIT = 8
 const FILE_LIMIT = 12
-/** Separator that occurs in no id, e-mail address or label. */
+/** Separates the parts of a combined key. This character does not occur in ids, e-mail addresses and labels. */
 const UNIT_SEPARATOR = '\u001f'
 
-/** The commits of one author in one area of a project, summarised as one item. */
+/** What one author has committed in one area of a project, such as the server. */
 export interface CommitProgressItem {
   latestAt: string
   projectName: string
@@ -24,7 +24,8 @@ export interface CommitProgressItem {
   changeSize: { files: number; added: number; deleted: number }
 }
 
-/** Groups commits by project, author and area, newest group first. `commits` must be sorted newest first. */
+/** Combines the commits of the same project, author and area. `commits` must be sorted with the newest first. The
+ * result is sorted in the same way. */
 export function createCommitProgressItems(commits: readonly DailySummaryGitCommit[]): CommitProgressItem[] {
   const groups = groupBy(commits, (commit) =>
     [commit.projectId, normalizeAuthorKey(commit), deriveCommitArea(commit)].join(UNIT_SEPARATOR),
@@ -38,7 +39,7 @@ export function createCommitProgressItems(commits: readonly DailySummaryGitCommi
 const normalizeAuthorKey = ({ authorEmail, authorName }: DailySummaryGitCommit) =>
   (authorEmail.trim() || authorName.trim() || 'unknown').toLowerCase()
 
-/** Returns the area in which the commit changed the most lines. */
+/** Returns the area of the project in which a commit has changed the most lines. */
 const deriveCommitArea = ({ files }: Pick<DailySummaryGitCommit, 'files'>): string =>
   rankLabels(files, areaLabelFromPath)[0] ?? areaLabelFromPath('')
 

@@ -8,11 +8,11 @@ import type { DailySummaryGitCommit, DailySummaryRange } from './records.ts'
 import { compareNewest } from './times.ts'
 
 const LOGS_AT_ONCE = 3
-/** Maximum commits per project. The newest ones are used. */
+/** Maximum number of commits that are read for each project. If there are more, the oldest ones are left out. */
 const COMMIT_LIMIT = 500
 
-/** Returns the commits of all projects, newest first. If two projects share a repository, its commits belong to the
- * first one. */
+/** Returns the commits of all projects, the newest first. If two projects have the same repository, its commits are
+ * only counted for the first one. */
 export async function loadGitCommitsForProjects(
   projects: readonly Project[],
   range: DailySummaryRange,

@@ -16,7 +16,8 @@ import { isOpenTodo, LIST_LIMIT } from './snapshot.ts'
 import { compareNewest, createAnalyticsRange, isWithinRange } from './times.ts'
 import { countTaskStatus, createProjectWorkItems, describeStatus } from './work-items.ts'
 
-/** Builds the data for one summary. An unknown id selects the first project or member of the snapshot. */
+/** Selects the data for the summary of one project or one member. If no project or member has the given id, uses the
+ * first one. */
 export const buildDailySummaryContext = (
   snapshot: DailySummarySnapshot,
   view: DailySummaryView,
@@ -120,7 +121,8 @@ const createEmptySummaryContext = (
   todos: [],
 })
 
-/** Returns the commits of the range and those of the seven days up to its end, each with a summary per member. */
+/** Returns the commits of the range, and those of the seven days up to its end. Both come with a summary for each
+ * member. */
 function commitsOf(
   all: readonly DailySummaryGitCommit[],
   members: readonly DailySummaryMember[],
@@ -146,7 +148,7 @@ function riskLines(
   todos: readonly TaskTodo[],
 ): string[] {
   const { risks: archived } = countTaskStatus(workItems)
-  // Includes tasks that have waited for review since before the range.
+  // Counts all tasks that wait for a review, even if nothing has happened to them during the range.
   const review = tasks.filter(({ status }) => status === 'review').length
   const open = todos.filter(isOpenTodo)
   const blocked = open.filter(({ status }) => status === 'blocked').length
@@ -160,7 +162,7 @@ function riskLines(
   return lines.flatMap(([count, english, chinese]) => (count ? inLanguage(english, chinese) : []))
 }
 
-/** Fallback text for a summary if the model returned none. */
+/** Returns the main text of a summary, used if the model has not written one. */
 export function createSummaryBody(context: DailySummaryContext): string {
   const { view, targetProject, targetMember, projects } = context
   if (view === 'project') return targetProject?.focus ?? ''

@@ -58,11 +58,12 @@ test('a confirmed summary shows with its range; another range hides it, and its 
   const chosen = page.inputs()
   page.generate()
   await until(() => page.generation.status() === 'complete')
-  // Only the user can close the dialog now. The summary is saved already, in case the window closes.
+  // A finished summary waits until the user confirms it, so `close` has no effect. It is saved already, in case the
+  // window is closed before.
   page.generation.close()
   expect(page.histories()).toMatchObject([{ headline: 'Good' }])
   expect(page.shown()).toBeUndefined()
-  // The list of projects may change meanwhile: the summary still belongs to its own project.
+  // If its project is missing in the list for a moment, the finished summary must not be assigned to another project.
   setProjects([made[0]!])
   setProjects(made)
   expect(page.projectId()).toBe(made[0]!.id)

@@ -27,23 +27,23 @@ export interface DailySummaryPageProps {
   activeProjectId: string
   token: string
   currentUser: CurrentUser
-  /** Model of the open task, or the default one. */
+  /** The model of the open task. Without an open task, the default model. */
   defaultModel: string
   defaultThinkingLevel: string
   defaultSelection?: AgentSelection
   models: KnownModels
-  /** `null` while unknown. */
+  /** The user's balance. `null` until it has been loaded. */
   balanceUsdCents: number | null
   onInsufficientBalance: () => void
   refreshBalance: () => void
 }
 
-/** State of the daily summary page: what the user has selected, and the saved summaries. */
+/** Manages the page with the daily summaries: the selected project, range and model, and the saved summaries. */
 export function createDailySummaryController(props: DailySummaryPageProps) {
   const projects = createMemo(() => createDailySummarySnapshot(props).projects)
   const [projectId, setProjectId] = createSignal(projects()[0]?.id ?? '')
   const [history, setHistory] = createSignal(readDailySummaryHistory())
-  /** Summaries of the selected project, newest first. */
+  /** The saved summaries of the selected project, the newest first. */
   const histories = createMemo(() => history().filter(({ itemId }) => itemId === projectId()))
   const [historyId, setHistoryId] = createSignal(histories()[0]?.id ?? '')
   const shown = createMemo(() => histories().find(({ id }) => id === historyId()))
@@ -63,7 +63,7 @@ export function createDailySummaryController(props: DailySummaryPageProps) {
     return resolvedChoice({ model, thinkingLevel, selection }, props.models)
   }
 
-  /** Shows a summary and restores the range and model that it was generated with. */
+  /** Shows a saved summary. Also selects the range and the model with which it was generated. */
   function show(summary: DailySummaryHistoryItem): void {
     const { model, thinkingLevel, selection } = summary
     setHistoryId(summary.id)
@@ -90,7 +90,7 @@ export function createDailySummaryController(props: DailySummaryPageProps) {
     ),
   )
 
-  /** Changes the range and hides the shown summary, which belongs to the previous range. */
+  /** Changes the range for the next summary. The summary that was shown is for another range, so it is hidden. */
   function chooseRange(change: Partial<ReturnType<typeof inputs>>): void {
     batch(() => {
       setInputs((before) => ({ ...before, ...change }))
@@ -134,7 +134,8 @@ export function createDailySummaryController(props: DailySummaryPageProps) {
     projects,
     projectId,
     selectProject,
-    /** Health from the latest summary: the project's todos are only loaded to generate one. */
+    /** Returns the health of a project from its newest summary. The todos that determine it are loaded only to
+     * generate a summary. */
     healthOf: (id: string) => history().find(({ itemId }) => itemId === id)?.health,
     histories,
     shown,
@@ -156,7 +157,8 @@ export function createDailySummaryController(props: DailySummaryPageProps) {
     generation,
     canGenerate,
     generate,
-    /** Shows the finished summary, unless its project has been removed from the list meanwhile. */
+    /** Closes the dialog and shows the finished summary. If its project has been removed from the list meanwhile,
+     * shows nothing. */
     confirmGeneratedSummary(): void {
       batch(() => {
         const summary = generation.take()

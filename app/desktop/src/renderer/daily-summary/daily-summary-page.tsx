@@ -10,11 +10,11 @@ import { formatGeneratedAt } from './times.ts'
 import { Toolbar } from './toolbar.tsx'
 import './daily-summary-page.css'
 
-/** Page that generates summaries of a project over a time range and shows the saved ones. */
+/** The page on which the user generates summaries of a project's work over some days, and reads the saved ones. */
 export function DailySummaryPage(props: DailySummaryPageProps) {
   let detail: HTMLElement | undefined
   const summary = createDailySummaryController(props)
-  // Scroll to the top when another summary is shown.
+  // When another summary is shown, scroll to its beginning.
   createEffect(
     on(
       () => summary.shown()?.id,

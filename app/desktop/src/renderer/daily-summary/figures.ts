@@ -3,8 +3,8 @@ export const sum = <Item>(items: readonly Item[], figure: (item: Item) => number
 
 export const linesOf = ({ added, deleted }: { added: number; deleted: number }): number => added + deleted
 
-/** Returns the labels of changed files, sorted by the number of changed lines. A file without counted lines counts
- * as one line. */
+/** Returns the labels of the changed files. The label whose files have the most changed lines comes first. If the
+ * lines of a file were not counted, it counts as one line. */
 export function rankLabels<File extends { path: string; added: number; deleted: number }>(
   files: readonly File[],
   labelOf: (path: string) => string,
@@ -19,11 +19,11 @@ export function rankLabels<File extends { path: string; added: number; deleted: 
     .map(([label]) => label)
 }
 
-/** Trims the texts, removes empty ones and duplicates, and returns the first `limit` of them. */
+/** Returns the first `limit` texts, without surrounding spaces, empty texts and duplicates. */
 export const distinctTexts = (texts: readonly (string | undefined)[], limit: number): string[] =>
   [...new Set(texts.map((text) => text?.trim() ?? ''))].filter(Boolean).slice(0, limit)
 
-/** Groups items by key. The groups keep the order in which their keys first occur. */
+/** Groups items by the key that `keyOf` returns. The groups are in the order in which their keys first occur. */
 export function groupBy<Item>(items: readonly Item[], keyOf: (item: Item) => string): Map<string, Item[]> {
   const groups = new Map<string, Item[]>()
   for (const item of items) {

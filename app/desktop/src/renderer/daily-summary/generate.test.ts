@@ -21,7 +21,8 @@ test.each([
   ['[1]', { body: focus, risks }],
   ['{"risks":[" "],"body":{"a":1}}', { body: focus, risks }],
   [JSON.stringify({ risks: [...'123456789'] }), { risks: [...'123456'] }],
-  // Incomplete responses, cut off in a text, in a list or at the beginning, and one with an invalid line break.
+  // Responses of a model that end too early: inside a text, inside a list or right at the beginning. The last one
+  // contains a line break inside a text, which is invalid JSON.
   [
     '```json\n{"headline":"Good \\"x\\"","risks":["a", "b"],"body":"Half, "',
     { headline: 'Good "x"', body: 'Half,' },

@@ -8,7 +8,7 @@ import { buildDailySummaryPrompt } from './prompt.ts'
 import type { DailySummaryContext, DailySummaryHistoryItem, DailySummaryModelChoice } from './records.ts'
 
 const MODEL_TIMEOUT_MS = 120_000
-/** Maximum entries in each list of a report. */
+/** Maximum number of entries in each list of a summary, such as the risks. */
 const LIST_LIMIT = 6
 
 interface DailySummaryGenerationInput {
@@ -21,12 +21,12 @@ interface DailySummaryGenerationInput {
 
 type DailySummaryGenerationEvent =
   | { kind: 'progress'; text: string }
-  /** Response of the model. */
+  /** A part of the model's response, as it arrives. */
   | { kind: 'delta'; text: string }
   | { kind: 'complete'; summary: DailySummaryHistoryItem }
 
-/** Lets a model write the report and yields progress events. If the caller stops iterating before the model is
- * called, no call is made. */
+/** Lets a model write a summary, and yields an event for each step. If the caller stops before the model has been
+ * called, the model is not called. */
 export async function* generateDailySummaryWithModel(
   input: DailySummaryGenerationInput,
 ): AsyncGenerator<DailySummaryGenerationEvent, void> {
@@ -56,7 +56,8 @@ async function generateDailySummaryText(input: DailySummaryGenerationInput): Pro
   return result.text?.trim() ?? ''
 }
 
-/** Creates the summary. Fields missing from the model's response are filled from the context. */
+/** Creates the summary that is saved. Fields that are missing in the model's response are filled with values computed
+ * from the data. */
 export function createDailySummaryHistoryItem(
   context: DailySummaryContext,
   { model, thinkingLevel, selection }: DailySummaryModelChoice,

@@ -15,10 +15,11 @@ interface GenerationDialogProps {
   onCancel: () => void
 }
 
-/** Dialog that shows the progress of a summary and then asks the user to confirm it. */
+/** A dialog that shows how a summary is being generated. When the summary is finished, the user confirms it here. */
 export function DailySummaryGenerationDialog(props: GenerationDialogProps) {
   const titleId = createUniqueId()
-  /** First problem, such as missing commits. Repeated in the footer, because the log has scrolled on by the end. */
+  /** The first problem, such as commits that could not be read. It is repeated at the bottom of the dialog, because
+   * by the end it has been scrolled out of view in the log. */
   const missing = () => props.lines.find(({ kind }) => kind === 'problem')?.text
   return (
     <Dialog

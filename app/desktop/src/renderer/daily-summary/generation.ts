@@ -13,7 +13,7 @@ import type {
   DailySummaryRange,
 } from './records.ts'
 
-/** The dialog is open unless the status is `idle`. */
+/** State of the generation. The dialog is open in all states but `idle`. */
 export type GenerationStatus = 'idle' | 'running' | 'complete' | 'error'
 
 export interface DailySummaryGenerationLine {
@@ -21,7 +21,8 @@ export interface DailySummaryGenerationLine {
   text: string
 }
 
-/** Input for one run, captured when the user starts it. */
+/** Everything that is needed to generate a summary. Collected when the user starts it, so that later changes on the
+ * page have no effect. */
 interface GenerationRequest {
   token: string
   currentUser: CurrentUser
@@ -32,12 +33,13 @@ interface GenerationRequest {
   projectId: string
   range: DailySummaryRange
   choice: DailySummaryModelChoice
-  /** Display name of the chosen model. */
+  /** The name of the model, as the summary shows it. */
   modelName: string
 }
 
-/** Generates one summary at a time, which the user then confirms. `keep` is called as soon as the summary is
- * finished, because the window may close before the user confirms it. Results are ignored once the page has closed. */
+/** Generates one summary at a time. When a summary is finished, `keep` is called at once to save it, and the dialog
+ * waits until the user confirms it: the window may be closed before that. After the page has been closed, results are
+ * ignored. */
 export function createGeneration(keep: (summary: DailySummaryHistoryItem) => void) {
   const [status, setStatus] = createSignal<GenerationStatus>('idle')
   const [lines, setLines] = createSignal<DailySummaryGenerationLine[]>([])
@@ -105,18 +107,17 @@ export function createGeneration(keep: (summary: DailySummaryHistoryItem) => voi
     status,
     lines,
     generate,
-    /** Returns the finished summary and closes the dialog. */
+    /** Closes the dialog and returns the finished summary. */
     take(): DailySummaryHistoryItem | undefined {
       const summary = pending()
       finish()
       return summary
     },
-    /** Closes the dialog after a failure. Does nothing during a run, or while a finished summary waits for
-     * confirmation. */
+    /** Closes the dialog if the generation has failed. In the other states, the user has to cancel or confirm first. */
     close(): void {
       if (status() === 'error') finish()
     },
-    /** Closes the dialog in any state. The result of a cancelled run is ignored. */
+    /** Closes the dialog in any state. If a summary is being generated, its result is ignored. */
     cancel(): void {
       runs.cancel()
       finish()

@@ -12,7 +12,7 @@ interface HistoryDropdownProps {
   onSelect: (id: string) => void
 }
 
-/** Menu with the saved summaries of the project. */
+/** A menu from which the user opens a saved summary of the project. */
 export function HistoryDropdown(props: HistoryDropdownProps) {
   let button!: HTMLButtonElement
   const [open, setOpen] = createSignal(false)

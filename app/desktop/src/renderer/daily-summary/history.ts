@@ -2,14 +2,14 @@ import { logRendererEvent, messageOf } from '../lib/log.ts'
 import type { DailySummaryAnalytics, DailySummaryHistoryItem } from './records.ts'
 import { compareNewest } from './times.ts'
 
-/** Saved summaries of all projects, in the browser's local storage. */
+/** Name under which the summaries of all projects are saved in the browser's local storage. */
 
 const DAILY_SUMMARY_HISTORY_STORAGE_KEY = 'quillmere.dailySummary.history.v4'
-/** Keys of earlier formats that are no longer supported. They are deleted. */
+/** Names under which earlier versions saved summaries. Their formats can no longer be read, so they are deleted. */
 const LEGACY_DAILY_SUMMARY_HISTORY_STORAGE_KEYS = [1, 2, 3].map(
   (version) => `quillmere.dailySummary.history.v${version}`,
 )
-/** Maximum saved summaries per project. */
+/** Maximum number of saved summaries for each project. When there are more, the oldest is deleted. */
 const DAILY_SUMMARY_HISTORY_LIMIT = 7
 
 const getDailySummaryStorage = (): Storage | undefined =>
@@ -26,8 +26,8 @@ export function readDailySummaryHistory(): DailySummaryHistoryItem[] {
   }
 }
 
-/** Saves the summaries and returns the list to show. If the storage is full, the oldest summaries are dropped. If
- * nothing can be saved, all are returned, so that the open page still has them. */
+/** Saves the summaries and returns those that were saved. If the storage is full, the oldest ones are left out. If
+ * nothing can be saved, returns all summaries, so that the page can show them until it is closed. */
 export function writeDailySummaryHistory(
   items: readonly DailySummaryHistoryItem[],
 ): DailySummaryHistoryItem[] {
@@ -45,7 +45,7 @@ export function writeDailySummaryHistory(
   return trimmed
 }
 
-/** Sorts newest first and applies the limit per project. */
+/** Sorts the summaries with the newest first, and leaves out the oldest if a project has too many. */
 function trimDailySummaryHistory(items: readonly DailySummaryHistoryItem[]): DailySummaryHistoryItem[] {
   const counts = new Map<string, number>()
   return items.toSorted(compareDailySummaryHistoryItemsDesc).filter(({ view, itemId }) => {

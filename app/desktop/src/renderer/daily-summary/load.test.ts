@@ -14,7 +14,7 @@ import { createRelativeTimeRange } from './times.ts'
 
 const kit = useCloud()
 
-/** Mocks the commit logs of the projects' repositories, by project id. */
+/** Replaces the commits that the main process returns. `logs` contains them by project id. */
 function useRepositories(logs: Record<string, Partial<GitCommitLog>>) {
   const listProjectGitCommits = vi.fn(async ({ projectId }: ProjectCommitLogRequest) => logs[projectId])
   Object.assign(kit.main.bridge, { workspace: { listProjectGitCommits } })
@@ -62,7 +62,7 @@ test('everything of a project is read, however many pages it has, and what agent
     token: session.token,
     projects: [made.project],
     workflows: [],
-    // Outdated copy of a task that the page already has.
+    // The page still has an old version of this task. The version from the cloud must be used.
     tasks: [{ ...tasks[50], title: 'Old' }],
     activeProjectId: '',
     currentUser: { id: user.id, name: 'Ada', email: user.email },

@@ -1,5 +1,5 @@
-/** Runs an async operation on each item, at most `limit` at a time. Returns the results in the order of the items.
- * After a failure no further operations are started. */
+/** Calls an asynchronous function for each item, but for at most `limit` items at a time. The results are in the
+ * order of the items. After an error, no further calls are started. */
 export async function mapWithConcurrency<Item, Result>(
   items: readonly Item[],
   limit: number,

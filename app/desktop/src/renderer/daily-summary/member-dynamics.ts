@@ -18,7 +18,8 @@ const HIGHLIGHT_LIMIT = 8
 const OPEN_TODO_LIMIT = 4
 const DETAIL_LIMIT = 20
 
-/** Returns what each member did in the range and is working on now, most recently active member first. */
+/** Returns what each member has done during the range, and what they are working on now. The member who was active
+ * last comes first. */
 export const createMemberDynamics = (context: DailySummaryContext): DailySummaryMemberDynamics[] =>
   context.members
     .map((member) => dynamicsOf(member, context))

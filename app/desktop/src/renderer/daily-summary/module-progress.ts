@@ -19,7 +19,8 @@ interface TaskWithTodos {
   todos: TaskTodo[]
 }
 
-/** Returns the progress of each workflow, those with the most blocked and open todos first. */
+/** Returns the progress of each workflow, which the report calls a module. Workflows with the most blocked and open
+ * todos come first. */
 export function createModuleProgress(context: DailySummaryContext): DailySummaryModuleProgress[] {
   const modules = groupBy(relevantTasks(context), ({ task }) => task.workflowId || task.workflowName)
   return [...modules]
@@ -35,7 +36,8 @@ export function createModuleProgress(context: DailySummaryContext): DailySummary
     .slice(0, MODULE_LIMIT)
 }
 
-/** Returns tasks that are in progress or in review, have open todos, or changed during the range. */
+/** Returns the tasks to report on: those in progress or in review, those with open todos, and those changed during
+ * the range. */
 function relevantTasks({ tasks, todos, range }: DailySummaryContext): TaskWithTodos[] {
   const todosByTask = groupBy(
     todos.filter(({ deletedAt }) => !deletedAt),

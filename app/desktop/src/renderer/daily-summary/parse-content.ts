@@ -1,4 +1,4 @@
-/** Report fields found in a model's response. All of them may be missing. */
+/** The texts of a summary that the model has written. If the response is incomplete, some are missing. */
 export interface GeneratedSummaryContent {
   headline?: string
   body?: string
@@ -7,7 +7,8 @@ export interface GeneratedSummaryContent {
   next?: string[]
 }
 
-/** Parses the model's response. If it contains no JSON object, the whole text becomes the report's body. */
+/** Reads the texts from the model's response, which should be a JSON object. If it contains none, the whole response
+ * becomes the main text. */
 export function parseGeneratedContent(answer: string): GeneratedSummaryContent {
   const fields = parseJson<Record<string, unknown>>(extractJsonObject(answer)) ?? readBrokenObject(answer)
   if (!fields) return { body: answer.trim() }
@@ -20,7 +21,8 @@ export function parseGeneratedContent(answer: string): GeneratedSummaryContent {
   }
 }
 
-/** Extracts the JSON object: models often wrap it in a code block or add text around it. */
+/** Returns the part of the response that is a JSON object. Many models put it into a code block or write something
+ * before and after it. */
 function extractJsonObject(answer: string): string {
   const text = answer
     .trim()
@@ -34,15 +36,15 @@ function extractJsonObject(answer: string): string {
 const TEXT = String.raw`"(?:[^"\\]|\\.)*"`
 const WHOLE_FIELD = new RegExp(String.raw`(${TEXT})\s*:\s*(${TEXT}|\[[\s,]*(?:${TEXT}[\s,]*)*\])`, 'gs')
 
-/** Returns the complete fields of a JSON object that was cut off or has a syntax error. */
+/** Reads a JSON object that ends too early or has a syntax error. Returns those of its fields that are complete. */
 function readBrokenObject(answer: string): Record<string, unknown> | undefined {
   if (!/\{\s*("|$)/.test(answer)) return undefined
-  // Replace line breaks, which models also put inside strings.
+  // Replace all line breaks by spaces. Models also write them inside strings, where JSON does not allow them.
   const fields = answer.replace(/\s/g, ' ').matchAll(WHOLE_FIELD)
   return Object.fromEntries([...fields].map(([, name, value]) => [parseJson(name!), parseJson(value!)]))
 }
 
-/** Returns `undefined` for invalid JSON and for empty values. */
+/** Returns the parsed value. Returns `undefined` if the text is not valid JSON, or if the value is empty. */
 function parseJson<Value>(text: string): Value | undefined {
   try {
     return JSON.parse(text) || undefined

@@ -1,6 +1,6 @@
 import { inLanguage } from '../text/t.ts'
 
-/** Labels for the part of a product to which a changed file belongs. */
+/** Labels for the parts of a project, by the beginning of a changed file's path. The first match counts. */
 
 type Prefixes = readonly (readonly [prefix: string, english: string, chinese: string])[]
 

@@ -8,8 +8,9 @@ import type {
   MemberWorkSummary,
 } from './records.ts'
 
-/** People of a project: members, owners of tasks and todos, and commit authors. The same person can occur in several
- * of these roles. */
+/** The people of a project are its members, the owners of its tasks and todos, and the authors of its commits. These
+ * functions find out which of them are the same person. The id of an author who is not a member begins with
+ * `COMMIT_AUTHOR`. */
 
 const COMMIT_AUTHOR = 'commit:'
 
@@ -58,8 +59,8 @@ function initialsFromName(name: string): string {
   )
 }
 
-/** Removes duplicates by id and e-mail address. A commit author is dropped if exactly one person before has the same
- * name. */
+/** Returns the people without duplicates. Two entries are the same person if they have the same id or e-mail address.
+ * The author of a commit is also left out if exactly one person before them in the list has the same name. */
 export function mergeMembers(members: readonly DailySummaryMember[]): DailySummaryMember[] {
   const kept = new Map<string, DailySummaryMember>()
   const emails = new Set<string>()
@@ -73,15 +74,15 @@ export function mergeMembers(members: readonly DailySummaryMember[]): DailySumma
   return [...kept.values()]
 }
 
-/** Returns the only member with this name. Used because people also commit with other addresses than that of their
- * account. If two members have the same name, returns `undefined`. */
+/** Returns the person with this name. People also commit with other e-mail addresses than that of their account, so
+ * the name is the only way to recognize them. If several people have the name, returns `undefined`. */
 function onlyOneNamed(members: readonly DailySummaryMember[], name: string): DailySummaryMember | undefined {
   const named = members.filter((member) => member.name.trim() === name.trim())
   return named.length === 1 ? named[0] : undefined
 }
 
-/** Returns the people of one project. Names are only compared within a project, because another one may have a
- * person of the same name. */
+/** Returns the people of one project. Compare names only among them: in another project, somebody else may have the
+ * same name. */
 export const peopleOf = (project: DailySummaryProject, members: readonly DailySummaryMember[]) =>
   members.filter(({ id }) => project.members.includes(id))
 
@@ -93,7 +94,7 @@ export function memberByEmail(members: readonly DailySummaryMember[], email: str
   return key ? members.find((member) => emailKey(member.email) === key) : undefined
 }
 
-/** Returns the member who made the commit. If there is none, returns the commit's author as a new person. */
+/** Returns the member who made the commit. If the author is not a member, returns a new person for them. */
 export function memberByCommitAuthor(
   members: readonly DailySummaryMember[],
   commit: GitCommitRecord,
@@ -124,7 +125,8 @@ interface Owned {
   ownerName?: string
 }
 
-/** Compares names only if the owner's account is unknown, because two people may have the same name. */
+/** True if the member owns the task or todo. Names are compared only if the owner's id is unknown, because two people
+ * can have the same name. */
 const isOwner = ({ ownerUserId, ownerEmail, ownerName }: Owned, member: DailySummaryMember) =>
   ownerUserId === member.id || sameMemberIdentity(ownerEmail, ownerUserId ? '' : ownerName, member)
 

@@ -6,13 +6,13 @@ import '../ui/card.css'
 
 interface ProjectListProps {
   projects: readonly DailySummaryProject[]
-  /** Health from the project's latest summary. */
+  /** Returns the health of a project, as determined by its newest summary. */
   healthOf: (projectId: string) => DailySummaryHealth | undefined
   selectedId: string
   onSelect: (projectId: string) => void
 }
 
-/** List of the projects with their health. */
+/** The list of projects, each with its health. The user selects the one whose summaries are shown. */
 export const ProjectList = (props: ProjectListProps) => (
   <nav class="pane summary-projects" aria-label={t('dailySummarySidebarTitle')}>
     <h2 class="bar">{t('dailySummarySidebarTitle')}</h2>

@@ -56,7 +56,7 @@ export const buildDailySummaryPrompt = (
     ),
   ].join('\n')
 
-/** Selects the fields that the model needs, to save tokens. */
+/** Returns the data that the model gets. Fields that it does not need are left out, because each one costs tokens. */
 const toPromptPayload = (
   context: DailySummaryContext,
   { model, thinkingLevel, selection }: DailySummaryModelChoice,

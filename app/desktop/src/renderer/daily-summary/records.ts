@@ -2,7 +2,7 @@ import type { TaskStatus, TaskTodo, TodoPriority, TodoStatus } from '@quillmere/
 import type { AgentSelection } from '@quillmere/domain/selection'
 import type { AgentTurnChangeSummary, GitCommitRecord } from '@quillmere/domain/workspace-records'
 
-/** Data types of summaries, from the loaded data to the saved report. Times are ISO strings. */
+/** The types of all data about summaries, from the loaded data to the saved summary. Times are texts in ISO format. */
 
 export interface DailySummaryRange {
   startIso: string
@@ -13,7 +13,7 @@ export interface DailySummaryRange {
 export interface DailySummaryModelChoice {
   model: string
   thinkingLevel: string
-  /** If missing, the selection is derived from `model` and `thinkingLevel`. */
+  /** The selected model. If this is missing, it is derived from `model` and `thinkingLevel`. */
   selection?: AgentSelection
 }
 
@@ -30,7 +30,7 @@ export interface CurrentUser {
 export interface DailySummaryMember {
   id: string
   name: string
-  /** May be empty. */
+  /** Empty if the address is unknown. */
   email: string
   initials: string
 }
@@ -55,7 +55,7 @@ export interface DailySummaryTaskSignal {
   updatedAt: string
 }
 
-/** A task or a commit, described in one sentence. */
+/** Describes in one sentence what was done in a task or a commit. */
 export interface DailySummaryProjectWorkItem {
   id: string
   at: string
@@ -93,15 +93,15 @@ export interface DailySummaryProject {
   name: string
   repositoryLabel: string
   health: DailySummaryHealth
-  /** Ids of the people of the project. */
+  /** Ids of the members, of the owners of tasks and todos, and of the authors of commits. */
   members: string[]
   focus: string
   risks: string[]
   next: string[]
   stats: DailySummaryStats
-  /** Only tasks, no commits. */
+  /** Only the project's tasks. Commits are added later, for a certain range. */
   workItems: DailySummaryProjectWorkItem[]
-  /** Newest first. */
+  /** The project's commits, the newest first. */
   commits: DailySummaryGitCommit[]
   tasks: DailySummaryTaskSignal[]
   todos: TaskTodo[]
@@ -112,7 +112,7 @@ export interface DailySummarySnapshot {
   members: DailySummaryMember[]
 }
 
-/** Summary of one person's commits. */
+/** Summarizes the commits of one person. */
 export interface MemberWorkSummary {
   id: string
   memberId: string
@@ -132,7 +132,7 @@ export interface MemberWorkSummary {
   summary: string
 }
 
-/** All data that one summary is computed from. */
+/** All data from which one summary is generated. */
 export interface DailySummaryContext {
   view: DailySummaryView
   itemId: string
@@ -145,15 +145,15 @@ export interface DailySummaryContext {
   completed: string[]
   risks: string[]
   next: string[]
-  /** Work items, commits and member summaries of the range, newest first. */
+  /** What was done during the range, the newest first. */
   workItems: DailySummaryWorkItem[]
   commits: DailySummaryGitCommit[]
   memberSummaries: MemberWorkSummary[]
-  /** The seven days up to the end of the range. */
+  /** The seven days up to the end of the range, for the figures about activity and code. */
   analyticsRange: DailySummaryRange
   analyticsCommits: DailySummaryGitCommit[]
   analyticsMemberSummaries: MemberWorkSummary[]
-  /** All tasks and todos, regardless of the range. */
+  /** All tasks and todos, even if nothing has happened to them during the range. */
   tasks: DailySummaryTaskSignal[]
   todos: TaskTodo[]
 }
@@ -171,7 +171,7 @@ interface PersonFigures extends CodeFigures {
   name: string
   email: string
   initials: string
-  /** Empty if there was no activity. */
+  /** Time of the last activity during the range. Empty if there was none. */
   latestAt: string
   commitCount: number
 }
@@ -221,7 +221,7 @@ export interface DailySummaryModuleProgress {
 export type DailySummaryMemberDetail = WorkStatus & {
   id: string
   title: string
-  /** Only set for todos. */
+  /** Set for a todo, missing for a task. */
   priority?: TodoPriority
   updatedAt: string
 }
@@ -261,7 +261,7 @@ export interface DailySummaryAnalytics {
   memberDynamics: DailySummaryMemberDynamics[]
 }
 
-/** A saved summary. */
+/** A summary as it is saved on this machine. */
 export interface DailySummaryHistoryItem extends DailySummaryModelChoice {
   schemaVersion: 4
   id: string
@@ -273,9 +273,9 @@ export interface DailySummaryHistoryItem extends DailySummaryModelChoice {
   generatedAt: string
   headline: string
   body: string
-  /** Health of the project. Missing in older summaries. */
+  /** Health of the project at that time. Missing in summaries of older versions. */
   health?: DailySummaryHealth
-  /** Messages about data that could not be included. Missing in older summaries. */
+  /** Messages about data that is missing in the summary. Not saved by older versions. */
   omissions?: string[]
   stats: DailySummaryStats
   completed: string[]

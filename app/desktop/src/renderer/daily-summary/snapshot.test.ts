@@ -28,7 +28,8 @@ test('one person is one person, however they are known', () => {
   })
   expect(projects[0]!.members).toEqual(['bob', 'carl', 'commit:zoe'])
   expect(members.map(({ name }) => name)).toEqual(['Bob', 'Carl C.', 'Zoe'])
-  // Commits with another address still count for the same person, unless two people have the same name.
+  // A commit made with an unknown e-mail address is assigned to the member with the author's name. If two members
+  // have that name, it is assigned to neither.
   const other = commit({ authorName: 'Bob', authorEmail: 'bob@home.example' })
   const idsWith = (...more: Project['members']) =>
     snapshotOf({
@@ -42,8 +43,8 @@ test('one person is one person, however they are known', () => {
     email: 'bob.2@example.com',
   } as Project['members'][0]
   expect(idsWith(namesake)).toEqual(['bob', 'bob-2', 'commit:bob@home.example'])
-  // A person of the same name in another project does not matter. Authors who are not members are matched by their
-  // account's e-mail address.
+  // A person with the same name in another project makes no difference. An author who is not a member of this project
+  // is recognized by the e-mail address of their account.
   const apart = {
     projects: [project(), project({ id: 'q', members: [namesake] })],
     gitCommits: [commit(), other, commit({ projectId: 'q' })],

@@ -30,7 +30,7 @@ import {
   describeStatus,
 } from './work-items.ts'
 
-/** Maximum entries in each list of completed work, risks and next steps. */
+/** Maximum number of entries in the lists of finished work, risks and next steps. */
 export const LIST_LIMIT = 4
 const archivedRisk = () =>
   inLanguage(
@@ -44,13 +44,13 @@ interface SnapshotInput {
   tasks: readonly Task[]
   activeProjectId: string
   currentUser: CurrentUser
-  /** Changes made by agents, by task id. */
+  /** What agents have changed, by task id. */
   taskChangeSummaries?: ReadonlyMap<string, AgentTurnChangeSummary>
   gitCommits?: readonly DailySummaryGitCommit[]
   todos?: readonly TaskTodo[]
 }
 
-/** The data of one project. */
+/** The tasks, todos and commits of one project. */
 interface ProjectWork {
   workItems: DailySummaryProjectWorkItem[]
   owners: DailySummaryMember[]
@@ -59,7 +59,7 @@ interface ProjectWork {
   commits: DailySummaryGitCommit[]
 }
 
-/** Builds the projects and people that summaries can cover. */
+/** Creates the list of projects and people from which a summary can be generated. */
 export function createDailySummarySnapshot(input: SnapshotInput): DailySummarySnapshot {
   const user = normalizeCurrentUser(input.currentUser)
   const projects = input.projects.filter(({ isDestroyed }) => !isDestroyed)
@@ -70,7 +70,7 @@ export function createDailySummarySnapshot(input: SnapshotInput): DailySummarySn
   for (const task of input.tasks) if (!task.deletedAt) register(normalizeTaskOwner(task))
 
   const work = groupByProject(input)
-  /** Members of all projects: a commit author may be a member of another project only. */
+  /** The members of all projects. The author of a commit may be a member of another project only, and is found here. */
   const accounts = projects.flatMap((project) => project.members.map(normalizeProjectMember))
   const summaries = projects.map((project) => {
     const own = work.get(project.id) ?? emptyWork()

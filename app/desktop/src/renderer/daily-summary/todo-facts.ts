@@ -4,7 +4,8 @@ import { compareNewest } from './times.ts'
 
 const PRIORITY_SCORE: Partial<Record<string, number>> = { p0: 3, p1: 2, p2: 1 }
 
-/** Sorts by urgency: blocked todos first, then by priority, then newest first. */
+/** Compares two todos for sorting by urgency: blocked ones come first, then those with the highest priority, then the
+ * newest. */
 export function compareTodoRisk(left: TaskTodo, right: TaskTodo): number {
   const blocked = Number(right.status === 'blocked') - Number(left.status === 'blocked')
   const urgent = (PRIORITY_SCORE[right.priority] ?? 0) - (PRIORITY_SCORE[left.priority] ?? 0)
@@ -22,5 +23,5 @@ export const toTodoRisk = (todo: TaskTodo): DailySummaryTodoRisk => ({
 
 export const progressOf = ({ currentProgress }: TaskTodo): string => currentProgress?.trim() ?? ''
 
-/** Time when the todo was resolved, or last changed. */
+/** Returns the time when the todo was resolved. If that is unknown, returns the time of its last change. */
 export const finishedAt = ({ resolvedAt, updatedAt }: TaskTodo): string => resolvedAt || updatedAt

@@ -11,7 +11,7 @@ interface ToolbarProps {
   models: KnownModels
 }
 
-/** Range, model and button for the next summary. */
+/** The controls for the next summary: its range, its model, and the button that starts it. */
 export function Toolbar(props: ToolbarProps) {
   const { summary } = props
   return (
@@ -45,7 +45,8 @@ export function Toolbar(props: ToolbarProps) {
           disabled={!hasSelectableAgentModel(props.models.registry)}
           onSelectV2={summary.selectSummaryModelV2}
         />
-        {/* Not `disabled`, so that the button keeps the focus while a summary is generated. */}
+        {/* `aria-disabled` and not `disabled`: a disabled button would lose the focus while the summary is being
+            generated. */}
         <button
           type="button"
           class="button main"
@@ -74,8 +75,8 @@ interface MomentInputProps {
 function MomentInput(props: MomentInputProps) {
   let input!: HTMLInputElement
   createEffect(() => {
-    // Set only different values. A partly filled input has an empty value, and setting that would clear the parts
-    // already entered.
+    // Set the value only if it differs. While the user has filled in only a part of the input, its value is empty.
+    // Setting it to an empty text would then delete that part.
     if (input.value !== props.value) input.value = props.value
   })
   return (

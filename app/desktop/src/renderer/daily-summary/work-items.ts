@@ -12,7 +12,7 @@ import type {
 } from './records.ts'
 import { compareNewest } from './times.ts'
 
-/** Converts tasks and commits to items of one timeline, each described in a sentence. */
+/** These functions describe a task or a commit in one sentence, for the list of what was done. */
 
 export const createTaskWorkItem = (
   task: Task,
@@ -89,7 +89,8 @@ function describeChangeSummary(changes: Changes | undefined): string {
   )
 }
 
-/** Returns the project's tasks and the given commits as one timeline with people's names, newest first. */
+/** Returns the project's tasks and the given commits in one list, the newest first. Each entry has the name of the
+ * person. */
 export function createProjectWorkItems(
   project: DailySummaryProject,
   members: readonly DailySummaryMember[],

@@ -1,7 +1,8 @@
 import type { DesktopBridge } from '../../bridge/contract.ts'
 
 declare global {
-  /** Created by the desktop window. `undefined` if the page is opened in a plain browser. */
+  /** The connection to the main process. Created by the desktop window, so `undefined` if a plain browser opens the
+   * page. */
   var quillmere: DesktopBridge | undefined
 }
 

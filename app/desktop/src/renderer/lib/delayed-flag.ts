@@ -2,7 +2,8 @@ import { createEffect, createSignal, onCleanup } from 'solid-js'
 
 const NOTICED_MS = 300
 
-/** True once `goesOn` has been true for long enough to tell the user about it. */
+/** Returns a signal that becomes true once `goesOn` has been true for a noticeable time. Short waits are not shown to
+ * the user. */
 export function createDelayedFlag(goesOn: () => boolean): () => boolean {
   const [isNoticed, setNoticed] = createSignal(false)
   createEffect(() => {

@@ -4,7 +4,8 @@ export const BIDI_CONTROLS = /([\u202a-\u202e\u2066-\u2069])/
 export const codeOf = (character: string): string =>
   `U+${character.codePointAt(0)!.toString(16).toUpperCase()}`
 
-/** Replaces these control characters with their codes. For tooltips and labels, which can contain only text. */
+/** Replaces the invisible control characters with their codes, such as "[U+202E]". For tooltips and labels, which can
+ * contain only text. */
 export const escapeBidi = (text: string): string =>
   text
     .split(BIDI_CONTROLS)

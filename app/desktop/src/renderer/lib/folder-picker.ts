@@ -2,8 +2,9 @@ import { createSignal } from 'solid-js'
 import { getBridge } from './bridge.ts'
 import { messageOf } from './log.ts'
 
-/** Opens the system's folder dialog. The page stays usable meanwhile, and the result arrives after the dialog has
- * closed, so wait for `answered` before using the folder. A cancelled or failed dialog selects no folder. */
+/** Lets the user choose a folder in the system's dialog, and passes the folder to `take`. Cancelling the dialog
+ * changes nothing. The page stays usable while the dialog is open, so await `answered()` before reading the chosen
+ * folder. */
 export function createFolderPicker(take: (path: string) => void, fail: (message: string) => void) {
   const [answered, setAnswered] = createSignal<Promise<void>>()
   async function question(defaultPath: string): Promise<void> {
@@ -15,7 +16,7 @@ export function createFolderPicker(take: (path: string) => void, fail: (message:
     }
   }
   return {
-    /** `undefined` while no dialog is open. */
+    /** Resolves when the open dialog has closed. `undefined` while no dialog is open. */
     answered,
     ask(defaultPath: string): void {
       const asked = question(defaultPath).then(() => {

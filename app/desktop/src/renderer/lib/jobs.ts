@@ -6,26 +6,28 @@ import { logRendererEvent, messageOf } from './log.ts'
 
 const [jobs, setJobs] = createSignal<readonly Job[]>([])
 
-/** All running jobs of the main process, whichever page started them, and finished jobs that no page has
- * acknowledged. */
+/** The main process's jobs, such as an agent's turn, a Git operation or the set-up of a worktree. Contains all
+ * running jobs, including those that an earlier page started, and the finished jobs whose results no page has stored
+ * yet. */
 export { jobs }
 
 /** Returns the jobs of a task or chat. */
 export const jobsOf = (taskId: string): Job[] => jobs().filter((job) => job.taskId === taskId)
 
-/** Returns the Git job that is running for a task. */
+/** Returns the Git operation that is running for a task. */
 export const gitJobOf = (taskId: string): GitJob | undefined =>
   jobsOf(taskId).find((job): job is GitJob => job.kind === 'git' && !job.result)
 
-/** Returns the running Git job that a card of the conversation shows. */
+/** Returns the running Git operation that a card in the conversation shows. Returns `undefined` once it has ended. */
 export const gitJobOfCard = (operationId: string): GitJob | undefined =>
   jobs().find((job): job is GitJob => job.id === operationId && !job.result)
 
-/** Returns the set-up that is running for a task. */
+/** Returns the worktree set-up that is running for a task. */
 export const setupJobOf = (taskId: string): SetupJob | undefined =>
   jobsOf(taskId).find((job): job is SetupJob => job.kind === 'setup' && !job.result)
 
-/** Returns the Git job or set-up that is changing a task's worktree. Prompts of the task have to wait for it. */
+/** Returns the running Git operation or set-up that changes a task's worktree. Prompts of the task have to wait for
+ * its end. */
 export const worktreeJobOf = (taskId: string): Job | undefined => jobsOf(taskId).find(changesWorktree)
 
 const changesWorktree = (job: Job): boolean =>
@@ -33,7 +35,7 @@ const changesWorktree = (job: Job): boolean =>
   (job.kind === 'setup' ||
     (job.kind === 'git' && taskOperationActions[job.operation?.action ?? 'commit'].changesTree))
 
-/** Calls `tell` for each task whose worktree has become free for its agent. */
+/** Calls `tell` for each task whose worktree is no longer being changed, so that its agent can start. */
 export function onWorktreeFree(tell: (taskId: string) => void): void {
   const busy = createMemo(() =>
     jobs()
@@ -47,9 +49,9 @@ export function onWorktreeFree(tell: (taskId: string) => void): void {
   )
 }
 
-/** Passes each finished job of one kind to `keep`, once, and acknowledges the job when its result has been stored.
- * `keep` resolves to `false` if the result is of no use to this user. Such a job stays unacknowledged, like one that
- * ends too late for this page. */
+/** Passes each finished job of one kind to `keep`, once. When `keep` has stored the job's result, the main process
+ * may delete the job. If `keep` resolves to `false`, the result does not concern this user, and the job is left to
+ * the next page. The same happens if `keep` resolves after this page has closed. */
 export function onJobEnd<Kind extends Job['kind']>(
   kind: Kind,
   keep: (job: Extract<Job, { kind: Kind }>) => Promise<boolean>,
@@ -65,14 +67,14 @@ export function onJobEnd<Kind extends Job['kind']>(
       known.add(job.id)
       keep(job as Extract<Job, { kind: Kind }>).then(
         (isKept) => isKept && !isOver && acknowledgeJob(job.id),
-        // The next page gets the job again.
+        // The main process keeps the job, so the next page tries again to store its result.
         (error) => logRendererEvent('error', 'work', 'result_not_kept', { kind, message: messageOf(error) }),
       )
     }
   })
 }
 
-/** Reads the jobs once. After that, the main process reports every change. */
+/** Reads the running and finished jobs once. After that, the main process reports every change. */
 export async function followJobs(): Promise<void> {
   const work = getBridge()?.work
   if (!work) return
@@ -80,10 +82,11 @@ export async function followJobs(): Promise<void> {
   setJobs(await work.list())
 }
 
-/** Shows a requested job at once. The main process reports it a moment later. */
+/** Shows a job as soon as the user has requested it. The main process reports the same job a moment later. */
 export const showJob = (job: Job): void => void setJobs((jobs) => [...jobs, job])
 
-/** Removes a job that the main process has rejected. Returns `false` if the job has started all the same. */
+/** Removes a job that was shown before the main process rejected it. Returns `false` if the job is not running: then
+ * it did start, and has ended with a result. */
 export function hideJob(id: string): boolean {
   const isWaiting = (job: Job) => job.id === id && !job.result
   const isShown = jobs().some(isWaiting)
@@ -111,8 +114,8 @@ export const jobEnd = (id: string): Promise<Job | undefined> =>
     ),
   )
 
-/** Returns an id that changes with each start of the application, which exits with its window. If work started by an
- * earlier page has the same id, the main process still knows how it ended. */
+/** Returns the id of this run of the application. The id stays the same when the page is reloaded. If a stored turn
+ * has this id, it was started in this run, so the main process still knows how it ended. */
 export function windowId(): string {
   const id = globalThis.sessionStorage?.getItem(WINDOW_KEY) ?? crypto.randomUUID()
   globalThis.sessionStorage?.setItem(WINDOW_KEY, id)
@@ -120,6 +123,6 @@ export function windowId(): string {
 }
 const WINDOW_KEY = 'quillmere.window'
 
-/** Deletes the window's id when the session ends. When the next user signs out, all agents are ended, including those
- * that still run for this user. */
+/** Deletes the id when the user's session ends, so that turns stored before do not count as turns of this run. Their
+ * agents may go on for a while, but are ended when the next user signs out. */
 export const leaveWindow = (): void => globalThis.sessionStorage?.removeItem(WINDOW_KEY)

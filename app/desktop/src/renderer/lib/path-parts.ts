@@ -1,5 +1,5 @@
-/** Beginning of an absolute Windows path: "C:\code" or "\\server\code". On other systems a backslash can be part of a
- * name. */
+/** Matches the beginning of an absolute Windows path: "C:\code" or "\\server\code". Only in such a path does a
+ * backslash separate folders. On other systems it can be part of a name. */
 const WINDOWS_PATH = /^([a-z]:|\\)\\/i
 
 export const separatorOf = (path: string): string => (WINDOWS_PATH.test(path) ? '\\' : '/')

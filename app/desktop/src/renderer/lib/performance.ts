@@ -6,19 +6,21 @@ const counters = new Map<string, number>()
 const gauges = new Map<string, number | string | boolean>()
 const longTasks = { count: 0, totalMs: 0, maxMs: 0 }
 
-/** Adds to a counter that the next flush writes to the log. */
+/** Adds to a named counter. The counters are written to the log at intervals and then start again at 0. */
 export function recordRendererPerfCounter(name: string, amount = 1): void {
   if (name && Number.isFinite(amount) && amount > 0) counters.set(name, (counters.get(name) ?? 0) + amount)
 }
 
-/** Sets a current value, which stays until it is replaced. Without a value, the gauge is removed. */
+/** Sets a named value for the log, such as the number of tasks in the list. The value stays until it is replaced.
+ * Without a value, the name is removed. */
 export function setRendererPerfGauge(name: string, value?: number | string | boolean | null): void {
   if (!name) return
   if (value === undefined || value === null) gauges.delete(name)
   else gauges.set(name, value)
 }
 
-/** Writes the page's counters to the log: at most one entry per interval, and none if nothing was counted. */
+/** Writes the page's counters and long tasks to the log: at most one entry per interval, and none if nothing was
+ * counted. */
 export function createRendererPerformanceDiagnostics(
   logEvent: typeof logRendererEvent,
   { flushIntervalMs = DEFAULT_FLUSH_INTERVAL_MS }: { flushIntervalMs?: number } = {},

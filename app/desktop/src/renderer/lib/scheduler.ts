@@ -1,15 +1,16 @@
 interface RendererTask {
-  /** A new task replaces the pending one with the same key. */
+  /** Name of the task. Scheduling another task with the same key replaces the waiting one. */
   key: string
   task: () => void
   delayMs?: number
-  /** When to run after the delay: in the next frame, when the page is idle, or at once (default). */
+  /** What to wait for after the delay: the next frame, or an idle moment of the page. Without a value, the task runs
+   * right after the delay. */
   runWhen?: 'frame' | 'idle'
 }
 
 const MAX_IDLE_WAIT_MS = 1000
 
-/** Pending tasks by key. `cancel` ends the current wait of a task. */
+/** Tasks that have not run yet, by key. `cancel` stops the timer or frame request that a task is waiting for. */
 const pendingTasks = new Map<string, { task: () => void; cancel: () => void }>()
 
 export function scheduleRendererTask({ key, task, delayMs = 0, runWhen }: RendererTask): void {
@@ -28,12 +29,12 @@ export function cancelRendererTask(key: string): void {
   pendingTasks.delete(key)
 }
 
-/** Cancels every task whose key begins with the prefix, or every task if there is no prefix. */
+/** Cancels every waiting task whose key begins with the prefix. Without a prefix, cancels all of them. */
 export function cancelRendererTasks(prefix = ''): void {
   for (const key of [...pendingTasks.keys()]) if (key.startsWith(prefix)) cancelRendererTask(key)
 }
 
-/** Deletes the task before running it, so that it can schedule a new one with the same key. */
+/** Deletes the entry before running the task, so that the task can schedule a new one with the same key. */
 function runTask(key: string): void {
   const pending = pendingTasks.get(key)
   pendingTasks.delete(key)

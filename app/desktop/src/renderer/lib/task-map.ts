@@ -5,12 +5,13 @@ export interface TaskMap<T> {
   get(taskId: string): T | undefined
   set(taskId: string, value: T): void
   delete(taskId: string): void
-  /** Replaces a task's value with the result of `change`. `undefined` removes the task. */
+  /** Replaces a task's value with the result of `change`. If the result is `undefined`, the task's entry is removed. */
   update(taskId: string, change: (current: T | undefined) => T | undefined): void
   clear(): void
 }
 
-/** Reactive values by task id. A change creates a new map, unless it leaves all values as they are. */
+/** Creates a map of reactive values by task id. Each change creates a new object. Setting a value that is there
+ * already changes nothing. */
 export function createTaskMap<T>(): TaskMap<T> {
   const [all, setAll] = createSignal<Readonly<Record<string, T>>>({})
   const withTask = (map: Readonly<Record<string, T>>, taskId: string, value: T) =>

@@ -1,6 +1,6 @@
 export const sleep = (ms: number) => new Promise<void>((wake) => setTimeout(wake, ms))
 
-/** Rejects if the promise takes too long. The operation behind the promise is not cancelled. */
+/** Rejects with `message` if the promise has not settled in time. The operation behind the promise goes on. */
 export function withTimeout<T>(pending: Promise<T>, timeoutMs: number, message: string): Promise<T> {
   let timer: ReturnType<typeof setTimeout>
   const timeout = new Promise<never>((_, reject) => {

@@ -1,11 +1,12 @@
 import { createSignal, onCleanup } from 'solid-js'
 
 const EVERY_MS = 60_000
-/** Minimum time between two reads. Several events report that the user has returned to the window. */
+/** Minimum time between two reads. When the user returns to the window, several events report that at once, and one
+ * read is enough. */
 const AT_ONCE_MS = 2000
 
 /** Calls `read` to load what other people and machines may have changed: whenever the user returns to the window, and
- * every minute while the window is visible. */
+ * once a minute while the window is visible. */
 export function refreshWhileVisible(read: () => void): void {
   let readAt = 0
   function look(): void {
@@ -25,10 +26,10 @@ export function refreshWhileVisible(read: () => void): void {
 
 const [isWindowFocused, setWindowFocused] = createSignal(true)
 
-/** True if the window is visible and has the focus. Otherwise the user may not be looking at it. */
+/** True if the window is visible and has the focus. If not, the user may not be looking at it. */
 export { isWindowFocused }
 
-/** Keeps `isWindowFocused` up to date until the owner is disposed. */
+/** Keeps `isWindowFocused` up to date until the calling component is disposed. */
 export function followWindowFocus(): void {
   const update = () => setWindowFocused(document.visibilityState === 'visible' && document.hasFocus())
   update()

@@ -19,7 +19,8 @@ const EFFORT_LEVEL_COLORS = new Map([
   ['ultra', '#b72c83'],
 ])
 
-/** Returns the effort level id for a legacy choice of model id and level text. */
+/** Returns the id of the effort level for a choice stored by an older version, which consists of a model id and the
+ * level's name. An unknown name gives the model's default level. */
 export function resolveAgentThinkingLevelId(
   modelId?: string,
   thinkingLevel?: string,
@@ -44,7 +45,8 @@ interface EffortSliderState {
   ultra: boolean
 }
 
-/** Computes what the effort slider shows. Unknown levels come last, in their given order. */
+/** Computes what the slider for the effort level shows. Levels that this build does not know come last, in the given
+ * order. */
 export function effortSliderState(given: readonly ModelParameterOption[], value: string): EffortSliderState {
   const rank = ({ id }: ModelParameterOption) => {
     const index = EFFORT_LEVEL_ORDER.indexOf(id.toLowerCase() as EffortLevelId)
@@ -69,8 +71,8 @@ export function effortSliderState(given: readonly ModelParameterOption[], value:
   }
 }
 
-/** Returns the slider index after a key press. Other keys return the current index. Returns -1 if there are no
- * options. */
+/** Returns the index of the effort level to select after a key press. Keys without a function leave the index
+ * unchanged. Returns -1 if the model has no effort levels. */
 export function effortSliderIndexForKey(currentIndex: number, optionCount: number, key: string): number {
   if (optionCount <= 0) return -1
   const last = optionCount - 1

@@ -9,10 +9,10 @@ import { deepFreeze } from '@quillmere/domain/freeze'
 import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import type { AgentSelection, AgentSelectionResolution } from '@quillmere/domain/selection'
 
-/** Effort level of new tasks, and of stored choices without one. */
+/** Effort level of new tasks, and of stored model choices that name no level. */
 export const DEFAULT_THINKING_LEVEL = 'max'
 export const DEFAULT_AGENT_MODEL_PROVIDER: AgentModelProviderId = 'zevavaduvu'
-/** Selection of new tasks, and the fallback if a stored selection cannot be resolved. */
+/** Model of new tasks. Also used if a stored choice cannot be resolved to a model. */
 export const DEFAULT_AGENT_SELECTION_V2: AgentSelection = deepFreeze({
   version: 2,
   runtimeId: 'codex',
@@ -37,16 +37,16 @@ const namesOf = ({ id, label, upstreamModel, aliases }: AgentModelOption) =>
 const isAgentModelMatch = (option: AgentModelOption, value: string): boolean =>
   namesOf(option).includes(normalizeAgentModelKey(value))
 
-/** Index of the catalog by name, because long lists look up a name for every row. If several models share a name,
- * the first one is used. */
+/** Models of this build by their names, since long lists look up a name for every row. If several models share a
+ * name, the first one is used. */
 const catalogByName = new Map(
   AGENT_MODEL_OPTIONS.toReversed().flatMap((option) =>
     namesOf(option).map((name) => [name, option] as const),
   ),
 )
 
-/** Finds a model by its id, label, alias or a retired id. Only use the result for display and as the initial choice
- * of the picker, never to decide which model a stored choice runs. */
+/** Finds a model by its id, label, alias or a retired id. Several models can match a name, so use the result only for
+ * display and as the first suggestion in the model picker. It must not decide which model runs. */
 export function findAgentModel(
   modelId?: string,
   customModels: CustomModels = [],
@@ -82,7 +82,7 @@ export function selectableAgentModelById(
   return option && !isAgentModelSelectable(option) ? firstSelectableAgentModel(customModels) : option
 }
 
-/** True if the registry has at least one model that the user can choose. */
+/** True if there is at least one model that the user can choose for an agent. */
 export const hasSelectableAgentModel = (registry: AgentRuntimeRegistry = AGENT_RUNTIME_REGISTRY): boolean =>
   registry.runtimes.some(({ providers }) =>
     providers.some(
@@ -97,7 +97,8 @@ export const hasSelectableAgentModel = (registry: AgentRuntimeRegistry = AGENT_R
 export const agentSelectionConsumesBalance = ({ provider }: AgentSelectionResolution): boolean =>
   provider.billingMode === 'quillmere-balance'
 
-/** True if the selection needs a balance and the balance is used up. An unknown balance blocks nothing. */
+/** True if the model is paid from the user's balance and the balance is used up. While the balance is unknown, no
+ * model is blocked. */
 export const isAgentSelectionBalanceBlocked = (
   resolved: AgentSelectionResolution,
   balanceUsdCents?: number | null,

@@ -21,7 +21,7 @@ const mine = buildCustomAgentModelOption({
   createdAt: '',
   updatedAt: '',
 })
-/** Returns a copy of the catalog as sent by the cloud, which the test can change. */
+/** Returns a copy of the model catalog as the cloud sends it. The test can change the copy. */
 const cloud = () => structuredClone(BOOTSTRAP_MANAGED_MODEL_CATALOG)
 type Cloud = ReturnType<typeof cloud>
 const models = (catalog: Cloud, provider = 0) => catalog.runtimes[0]!.providers[provider]!.models

@@ -30,7 +30,8 @@ interface ManagedCatalogMergeResult {
   issues: CatalogMergeIssue[]
 }
 
-/** Returns the catalog used until the cloud has responded: the models that this build reaches through the gateway. */
+/** Returns the catalog that is used until the cloud has sent its own: the models that this build reaches through
+ * Quillmere's model gateway. */
 export function buildManagedModelCatalogBootstrap(
   registry: AgentRuntimeRegistry = AGENT_RUNTIME_REGISTRY,
 ): ManagedModelCatalog {
@@ -72,8 +73,9 @@ export const BOOTSTRAP_MANAGED_MODEL_CATALOG: ManagedModelCatalog = deepFreeze(
   buildManagedModelCatalogBootstrap(),
 )
 
-/** Builds the registry for the model pickers: the models of this build and the user's custom models, updated from
- * the cloud's catalog. Never throws: invalid parts are left out and reported in `issues`. */
+/** Builds the list of models for the model pickers. It contains the models of this build, updated with the names,
+ * prices and availability from the cloud's catalog, and the user's custom models. Never throws: invalid parts are
+ * left out and reported in `issues`. */
 export function buildPageModelRegistry(
   customModels: readonly AgentModelOption[],
   catalogValue: unknown,
@@ -96,7 +98,7 @@ export function buildPageModelRegistry(
   }
 }
 
-/** Applies the cloud's catalog to a copy of the registry. Throws if the result is invalid. */
+/** Updates a copy of the registry with the values of the cloud's catalog. Throws if the result is invalid. */
 export function mergeManagedModelCatalog(
   catalogValue: unknown,
   bootstrapRegistry: AgentRuntimeRegistry = AGENT_RUNTIME_REGISTRY,
@@ -156,12 +158,12 @@ function mergeManagedProvider(
   }
 }
 
-/** Returns the more restrictive availability: the cloud can disable a model of this build, but not enable one. */
+/** Returns the stricter availability: the cloud can disable a model of this build, but cannot enable a disabled one. */
 const withheld = (own: Availability, cloud: Availability): Availability =>
   cloud === 'available' ? own : cloud
 
-/** Applies the catalog's values to a model, including missing ones. The id and the accepted parameters stay those of
- * this build. */
+/** Returns the model with the values of the cloud's catalog. Values that the catalog leaves out are removed. The id
+ * and the accepted parameters stay those of this build. */
 function overlaid(own: ProviderModel, catalogModel: CatalogModel): ProviderModel {
   const { label, upstreamModelId, endpointPath, capabilities, pricingRevision, imageGeneration } =
     catalogModel
@@ -199,7 +201,7 @@ function registryPricingFromCatalog({ pricing }: CatalogModel): ProviderModel['p
   }
 }
 
-/** Copies the registry, so that changes do not affect other users of the original. */
+/** Copies the registry, so that the cloud's values do not change the original, which other modules use as well. */
 const cloneRegistry = (registry: AgentRuntimeRegistry): AgentRuntimeRegistry => structuredClone(registry)
 
 function cloneImageGeneration(policy: ImageGenerationPolicy): ImageGenerationPolicy {
@@ -226,7 +228,7 @@ const isModelRecord = record({
   imageGeneration: optional(isCatalogImageGeneration),
 }) as (value: unknown) => value is CatalogModel
 
-/** Models with the capability `agent` must specify how they generate images. */
+/** Checks a model of the cloud's catalog. If it can run as an agent, it must also say how it generates images. */
 const isCatalogModel: Check = (value) =>
   isModelRecord(value) &&
   (value.pricingRevision === null || text(value.pricingRevision)) &&
@@ -251,7 +253,7 @@ const isCatalog = record({
   ),
 }) as (value: unknown) => value is ManagedModelCatalog
 
-/** Returns the value if it is a valid catalog, otherwise `null`. A single invalid part makes the whole catalog
+/** Returns the value if it is a valid catalog, otherwise `null`. A single invalid entry makes the whole catalog
  * invalid. */
 export const normalizeAgentModelCatalogSnapshot = (value: unknown): ManagedModelCatalog | null =>
   isCatalog(value) ? value : null

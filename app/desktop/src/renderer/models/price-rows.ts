@@ -34,7 +34,8 @@ export interface ModelPricingItem {
   imageGeneration: ImageGenerationPricing
 }
 
-/** Prices known to this build: all agent models of the gateway that have a text price. */
+/** The prices that this build knows: those of all agent models with a text price that are reached through Quillmere's
+ * model gateway. */
 export const DEFAULT_MODEL_PRICING_ITEMS: readonly ModelPricingItem[] = deepFreeze(
   BOOTSTRAP_MANAGED_MODEL_CATALOG.runtimes.flatMap((runtime) =>
     runtime.providers.flatMap((provider) =>
@@ -99,13 +100,14 @@ function disabledImageGeneration(): ImageGenerationPricing {
   }
 }
 
-/** Merges the cloud's price rows with those of this build. */
+/** Returns the prices that the cloud has sent, and this build's prices for all other models. */
 export function normalizeModelPricingItems(value: unknown): readonly ModelPricingItem[] {
   const live = Array.isArray(value) ? managedRows(value, normalizeModelPricingItem) : []
   return live.length > 0 ? mergeProviderModelPricing(live) : DEFAULT_MODEL_PRICING_ITEMS
 }
 
-/** Replaces rows of the same model and provider, and appends new ones. */
+/** Adds the cloud's prices to those of this build. If both have a price for the same model and provider, the cloud's
+ * price is used. */
 const mergeProviderModelPricing = (live: ModelPricingItem[]): ModelPricingItem[] => [
   ...new Map(
     [...DEFAULT_MODEL_PRICING_ITEMS, ...live].map((row) => [`${row.provider}:${row.id.toLowerCase()}`, row]),

@@ -6,7 +6,8 @@ import {
   type ProviderModelPath,
 } from '@quillmere/domain/registry'
 
-/** Prices are shown relative to one fixed model, for a fixed number of input and output tokens. */
+/** Users see each model's price as a multiple of the price of one reference model ("1.5×"). Both prices are computed
+ * for the same number of input and output tokens. */
 const AGENT_MODEL_REFERENCE_PRICE_POLICY = {
   id: 'gpt-5.6-luna-text-basket-v1',
   anchor: { runtimeId: 'codex', providerId: 'zevavaduvu', modelId: 'gpt-5.6-luna-zevavaduvu' },
@@ -44,7 +45,7 @@ export function agentModelReferencePrice(
   const anchorCost = textReferenceBasketCost(anchorModel?.pricing)
   if (!anchorModel || !anchorCost) return unpriced('missing-anchor-pricing')
   const cost = textReferenceBasketCost(model.pricing)
-  // Models without a price have a cost of 0, which is only a real price for free providers.
+  // Models without a known price have a cost of 0. Only for a free provider is that the real price.
   if (cost === undefined || (cost === 0 && provider.billingMode !== 'free'))
     return unpriced('missing-pricing')
 
@@ -62,7 +63,8 @@ export function agentModelReferencePrice(
   }
 }
 
-/** Returns the cost of the reference work in USD. Cached input and images are left out. */
+/** Returns the cost in USD of the number of tokens that all models are compared by. Cached input and images are not
+ * included. */
 function textReferenceBasketCost(pricing: ProviderModel['pricing']): number | undefined {
   if (pricing?.kind !== 'text-tokens') return
   const { inputUsdPerMillion: input, outputUsdPerMillion: output } = pricing

@@ -9,15 +9,15 @@ import {
 import { resolveAgentThinkingLevelId } from './effort.ts'
 import { DEFAULT_THINKING_LEVEL, findAgentModel } from './lookup.ts'
 
-/** Model choice stored with a task or a chat. `model` and `thinkingLevel` are kept for older versions, which do not
- * know `selection`. */
+/** The model choice that is stored with a task or a chat. Older versions of the application do not know `selection`,
+ * so `model` and `thinkingLevel` are stored for them. */
 export interface ModelChoice {
   model: string
   thinkingLevel: string
   selection?: AgentSelection
 }
 
-/** Models that the user can choose from. The registry includes the custom models. */
+/** The models that the user can choose from. `registry` contains the custom models, too. */
 export interface KnownModels {
   customModels: readonly AgentModelOption[]
   registry: AgentRuntimeRegistry
@@ -25,8 +25,9 @@ export interface KnownModels {
 
 export type UsableModel = Extract<PersistedAgentSelectionResult, { ok: true }>
 
-/** Migrates a choice that uses an old name or effort level, or a retired model. Returns `undefined` if the choice is
- * still valid, or if its model no longer exists: another model may cost more, so the user has to choose it. */
+/** Converts a stored choice that names a renamed or retired model or an old effort level. Returns `undefined` if the
+ * choice is still valid. Also returns `undefined` if its model no longer exists: any other model may cost more, so
+ * the user has to choose one. */
 export function migratedChoice(choice: ModelChoice, known: KnownModels): UsableModel | undefined {
   if (resolvePersistedAgentSelection({ ...choice, ...known }).ok) return
   const { customModels } = known
@@ -40,7 +41,8 @@ export function migratedChoice(choice: ModelChoice, known: KnownModels): UsableM
   return answer.ok ? answer : undefined
 }
 
-/** Returns the migrated choice, or the original one if its model no longer exists. */
+/** Returns a stored choice with a model that can run, converted if necessary. If the model no longer exists, returns
+ * the choice unchanged. */
 export function resolvedChoice(choice: ModelChoice, known: KnownModels): ModelChoice {
   const stored = resolvePersistedAgentSelection({ ...choice, ...known })
   const usable = stored.ok ? stored : migratedChoice(choice, known)

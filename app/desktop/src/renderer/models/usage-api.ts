@@ -4,15 +4,16 @@ import { callApi } from '../cloud/records.ts'
 import { normalizeSubscriptionUsageSummary, type UsageSummary } from './usage.ts'
 import { fieldsOf } from './usage-fields.ts'
 
-/** Returns the user's balance and usage. Throws if the response is not a usage summary: otherwise it would be read
- * as a balance of 0, which blocks new turns. */
+/** Loads the user's balance and usage. Throws if the response is not a usage summary. Such a response would otherwise
+ * be read as a balance of 0, and the user could not send prompts. */
 export async function getSubscriptionUsage(token: string): Promise<UsageSummary> {
   const answer = await callApi(token, 'GET', '/me/usage')
   if (!isRecord(answer)) throw new Error('Quillmere API answered no usage summary.')
   return normalizeSubscriptionUsageSummary(answer)
 }
 
-/** Starts a payment. `checkoutUrl` may be missing in the response, so the caller has to check it. */
+/** Creates a payment and returns the address of its payment page. The cloud may leave out `checkoutUrl`, so the
+ * caller has to check it. */
 export const createRechargeCheckout = async (
   token: string,
   amountUsd: number,

@@ -3,7 +3,8 @@ import type { AgentModelProviderId } from '@quillmere/domain/catalog'
 import { isRecord } from '@quillmere/domain/checks'
 import { agentModelProviderById } from './lookup.ts'
 
-// Helpers that read single fields of the cloud's responses. Invalid values are replaced by usable defaults.
+// Functions that read single fields of the cloud's responses about usage and prices. They replace an invalid value by
+// a default.
 
 type Fields = Record<string, unknown>
 
@@ -18,7 +19,7 @@ export const trimmedText = <Default>(value: unknown, fallback: Default): string 
 export const finite = (value: unknown): number | null =>
   typeof value === 'number' && Number.isFinite(value) ? value : null
 
-/** Rounds counts and amounts to whole numbers of at least 0. */
+/** Returns a count or an amount as a whole number of at least 0. */
 export const normalizeNumber = (value: unknown): number => Math.max(0, Math.round(finite(value) ?? 0))
 
 export const numberOrNull = (value: unknown): number | null =>
@@ -43,7 +44,8 @@ const isProvider = (value: unknown): value is AgentModelProviderId =>
 export const normalizeModelProvider = (value: unknown, fallbackModel: string): AgentModelProviderId =>
   isProvider(value) ? value : agentModelProviderById(fallbackModel)
 
-/** Returns the valid rows without local providers, which the cloud neither counts nor bills. */
+/** Reads the rows of a response. Leaves out invalid rows, and those of local providers, which the cloud neither
+ * counts nor bills. */
 export const managedRows = <Row extends { provider: AgentModelProviderId }>(
   values: unknown[],
   read: (value: unknown) => Row | undefined,

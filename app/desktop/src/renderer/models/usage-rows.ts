@@ -32,7 +32,7 @@ interface ImageTokenDetails {
 }
 
 export interface ModelUsageItem {
-  /** Id as reported by the cloud. */
+  /** Id of the model as the cloud reports it. It can be an old name. */
   id: string
   modelName: string
   status: 'available' | 'reserved'
@@ -74,7 +74,7 @@ function normalizeImageTokenDetails(value: unknown): ImageTokenDetails {
 export const zeroUsageTotals = (): UsageTotals => normalizeUsageTotals({})
 const zeroImageTokenDetails = (): ImageTokenDetails => normalizeImageTokenDetails({})
 
-/** Single row for all usage, for responses that are not split by model. */
+/** Returns one row that contains all usage. For responses that do not list the usage by model. */
 export const fallbackModelUsageItem = (requestCount: number, totals: UsageTotals): ModelUsageItem => ({
   id: DEFAULT_AGENT_MODEL,
   modelName: DEFAULT_AGENT_MODEL,
@@ -116,8 +116,8 @@ function normalizeModelUsageItem(value: unknown): ModelUsageItem | undefined {
   }
 }
 
-/** Merges rows that name the same model of a provider differently. The merged row is at the position of the first
- * one. */
+/** Adds up the rows of the same model and provider, which can appear under several names. The sum takes the position
+ * of the first of these rows. */
 function mergeModelUsageItems(rows: ModelUsageItem[]): ModelUsageItem[] {
   const merged = new Map<string, ModelUsageItem>()
   for (const row of rows) {
@@ -154,7 +154,8 @@ const addFigures = <Figures extends UsageTotals | ImageTokenDetails>(a: Figures,
 const canonicalModelUsageKey = ({ provider, id }: Pick<ModelUsageItem, 'provider' | 'id'>) =>
   `${provider}:${displayAgentModelName(id).toLowerCase()}`
 
-/** Returns the image usage by image model, for older responses that only list it by text model. */
+/** Returns the image usage by image model. For responses of older servers, which list the images under the text model
+ * that requested them. */
 export function imageUsageItemsFromLegacy(rows: ModelUsageItem[]): ModelUsageItem[] {
   const worked = rows.filter(
     ({ imageRequestCount, imageCount, imageTotals }) =>
@@ -180,7 +181,7 @@ export function imageUsageItemsFromLegacy(rows: ModelUsageItem[]): ModelUsageIte
   )
 }
 
-/** Image models of this build by the name of the text model that uses them. */
+/** For each text model of this build, the name of the image model that it uses. */
 const imageModelNames = new Map(
   DEFAULT_MODEL_PRICING_ITEMS.toReversed().flatMap(({ provider, id, modelName, imageGeneration }) =>
     [modelName, id]

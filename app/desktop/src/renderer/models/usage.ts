@@ -28,14 +28,14 @@ import {
   zeroUsageTotals,
 } from './usage-rows.ts'
 
-/** The user's balance, prices and usage. All fields are set, whatever the cloud returned. Treat as read-only,
- * because parts of it are shared default values. */
+/** The user's balance, prices and usage. Every field has a value, even if the cloud's response lacks it. Do not
+ * change the object: parts of it are default values that other summaries share. */
 export interface UsageSummary {
   billing: {
     balanceUsdCents: number
     creditUsdCents: number
     totalSpentUsdMicros: number
-    /** True if the service rejects requests without a balance. */
+    /** True if the cloud rejects prompts of users without a balance. */
     enforcementAvailable: boolean
     rechargeAvailable: boolean
     rechargeMethods: Record<RechargeMethod, boolean>
@@ -98,7 +98,7 @@ const DEFAULT_PRICING = deepFreeze({
   formula: 'billed cost = max(sale token price estimate, known provider cost * 1.15)',
 })
 
-/** Summary shown while the cloud cannot be reached. */
+/** Returns an empty summary, which is shown while the cloud's summary has not been loaded. */
 export function previewUsageSummary(): UsageSummary {
   const now = new Date().toISOString()
   return {
@@ -138,7 +138,8 @@ export function previewUsageSummary(): UsageSummary {
   }
 }
 
-/** Converts any response to a complete summary. Missing and invalid fields are taken from the preview. */
+/** Converts a response of the cloud to a complete summary. Missing and invalid fields get the values of the empty
+ * summary. */
 export function normalizeSubscriptionUsageSummary(answer: unknown): UsageSummary {
   const { billing, pricing, subscription, usage } = fieldsOf(answer)
   const preview = previewUsageSummary()
@@ -166,7 +167,8 @@ function readBilling(billing: Fields): UsageSummary['billing'] {
   }
 }
 
-/** Returns the available payment methods. Older responses have no list, which means card payments only. */
+/** Returns which payment methods are available. Responses of older servers have no list of methods: they accept cards
+ * only. */
 function normalizeRechargeMethods(value: unknown, available: unknown): Record<RechargeMethod, boolean> {
   const methods = value ? fieldsOf(value) : { card: available }
   const open = (method: RechargeMethod) => (methods as Fields)[method] === true

@@ -14,7 +14,7 @@ const input = (name: string): ProjectInput => ({
 })
 const create = ({ session }: AuthSession, name: string) => api.createProject(session.token, input(name))
 const names = (list: ProjectController) => list.items().map(({ name }) => name)
-/** Delays the reads of all cached lists until the returned function is called. */
+/** Delays every read of a cached list until the returned function is called, so that the cloud responds first. */
 function holdCache() {
   const { cache } = kit.main.bridge
   const { readJson } = cache
@@ -101,7 +101,8 @@ test('the open project stays wherever it stands in the list, and the first follo
   for (let index = 1; index <= 22; index++) await create(ada, `P${index}`)
   const list = kit.open(ada, createProjectController)
   await settled(list)
-  // Two new projects move the last two of the first page to the second.
+  // The two new projects push the last two projects of the first page to the second page, so the cloud sends those
+  // two again.
   for (const name of ['P23', 'P24']) await create(ada, name)
   await Promise.all([list.loadMore(), list.loadMore()])
   expect([list.items().length, list.hasMore()]).toEqual([22, false])

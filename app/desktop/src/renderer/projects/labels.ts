@@ -1,7 +1,7 @@
 import type { Project } from '@quillmere/domain/cloud-records'
 import { t } from '../text/t.ts'
 
-/** Number of tasks that need a review, by project or workflow id. */
+/** The number of tasks that need the user's review, by project id or by workflow id. */
 export type ReviewCounts = Record<string, number>
 
 export const formatProjectStatus = (project: Project): string => t(project.isArchived ? 'archived' : 'active')
@@ -17,7 +17,8 @@ export function formatTaskNoticeSummary(count: number): string {
 export const formatProjectCollapsedTitle = (project: Project, count: number): string =>
   [project.name, formatProjectStatus(project), formatTaskNoticeSummary(count)].filter(Boolean).join(' - ')
 
-/** Returns the host and path of a repository URL in any notation, such as "host/team/app". */
+/** Returns a repository's host and path, such as "host/team/app", without the protocol and ".git". Accepts all forms
+ * of Git URLs. */
 export function formatRepositoryLabel(url: string): string {
   const address = url.trim()
   if (!address) return 'No repository'

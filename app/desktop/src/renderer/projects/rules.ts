@@ -3,7 +3,8 @@ import { compareTextDesc } from '../lib/newest-first.ts'
 import { userLocalKey } from '../storage/json-cache.ts'
 import { listFileName } from '../storage/list-cache.ts'
 
-/** The service's permissions take precedence. The role decides only if a response lacks them. */
+/** The cloud says what the user may do with a project. Only if its response lacks that field, the user's role
+ * decides. */
 export const canEditProject = (project: Project): boolean =>
   project.canEdit ?? (project.role === 'owner' && isOpen(project))
 
@@ -22,7 +23,7 @@ export const canLeaveProject = (project: Project): boolean =>
 const isOpen = (project: Project) => !project.isArchived && !project.isDestroyed
 const isKeeper = ({ role }: Project) => role === 'owner' || role === 'admin'
 
-/** Sorts projects: archived ones last, the newest first in each group. */
+/** Sorts projects: open ones first, then archived ones. In both groups, the newest come first. */
 export const sortProjects = (projects: readonly Project[]): Project[] =>
   projects.toSorted(
     (left, right) =>
@@ -35,6 +36,6 @@ const compareProjectTimeDesc = (left: Project, right: Project): number =>
   compareTextDesc(left.createdAt || left.updatedAt, right.createdAt || right.updatedAt) ||
   compareTextDesc(left.id, right.id)
 
-/** Returns the name of the cache file for a user's projects, or for one search. */
+/** Returns the name of the cache file for the user's list of projects. Each search has a file of its own. */
 export const cacheKey = (userId: string, query: string): string =>
   userLocalKey(userId, listFileName('projects', query))

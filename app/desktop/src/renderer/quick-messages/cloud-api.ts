@@ -10,7 +10,7 @@ import { formatMessageTime, withValues } from '../conversation/timeline.ts'
 import { normalizeMessageDurationMs } from '../lib/time.ts'
 import { withSelection } from './stored.ts'
 
-/** Cloud API for the user's chats. */
+/** Functions that call the cloud's API for quick messages. Below, each chat is called a conversation, as in the API. */
 
 const CONVERSATIONS = '/quick-message/conversations'
 const MESSAGE_PAGE_SIZE = 50
@@ -24,7 +24,8 @@ export async function listQuickMessageConversations(
   return { ...page, items: page.items.map(mapConversation) }
 }
 
-/** Creates a chat with the id in `input`. Sending the same id twice still creates only one chat. */
+/** Creates a chat in the cloud. `input` contains the chat's id, so a request that is sent twice creates only one
+ * chat. */
 export const createQuickMessageConversation = async (
   token: string,
   input: Partial<QuickMessageConversation>,
@@ -43,7 +44,7 @@ export const updateQuickMessageConversation = async (
 const conversationOf = (answer: { conversation?: QuickMessageConversation } | undefined) =>
   mapConversation(neededRecord(answer?.conversation, 'conversation'))
 
-/** Returns the newest page of messages, or the page before `cursor`. */
+/** Returns the newest messages of a chat. With a cursor, returns the messages before those of the previous response. */
 export async function listQuickMessageMessages(
   token: string,
   conversationId: string,
@@ -55,7 +56,8 @@ export async function listQuickMessageMessages(
   return { ...page, items: page.items.map(mapMessage) }
 }
 
-/** Adds messages, or replaces those with the same id. Returns them as stored in the cloud. */
+/** Stores messages in the cloud. A message whose id exists already is replaced. Returns the messages as the cloud has
+ * stored them. */
 export async function syncQuickMessageMessages(
   token: string,
   conversationId: string,
@@ -71,7 +73,8 @@ export const isQuickMessageConversationNotFoundError = (error: unknown): boolean
 
 const conversationPath = (id: string) => CONVERSATIONS + apiPath`/${id}`
 
-/** Converts a chat to the request format: the cloud returns the workspace as one record, but expects four fields. */
+/** Converts a chat to the format of a request. Responses contain the workspace as one object, but requests need four
+ * separate fields for it. */
 function quickMessageConversationPayload({
   workspace,
   ...fields

@@ -18,29 +18,31 @@ import type { SshConnection } from './ssh-connection.ts'
 interface ComposerProps {
   chats: QuickMessageController
   connection: SshConnection
-  /** Full path of the workspace. */
+  /** The full path of the folder in which the agent works. */
   workspacePath: string
   models: KnownModels
   isWorkspaceOpen: boolean
   onOpenWorkspace: () => void
   onOpenCustomModelSettings: () => void
-  /** Called when a message was sent or queued. */
+  /** Called when a message has been sent, or is waiting for the running turn to end. */
   onSent: () => void
 }
 
-/** Composer of the open chat. */
+/** The box in which the user writes messages to the agent of the open chat. */
 export function QuickMessageComposer(props: ComposerProps) {
   const { chats } = props
   const { drafts, activeConversationId } = chats
   const text = () => drafts.textOf(activeConversationId())
-  /** Returns the id of the open chat. Starts a chat if there is none. */
+  /** Returns the id of the open chat. If no chat is open, creates one. */
   function openChat(): string {
     if (!activeConversationId()) chats.startNewConversation()
     return activeConversationId()
   }
-  /** Starts a chat on the first letter, not on focus: each new chat is sent to the cloud at once. */
+  /** Creates a chat when the user types the first letter, not when the box gets the focus: each new chat is sent to
+   * the cloud at once, and most would stay empty. */
   const type = (text: string) =>
-    // Use one batch: rendering an empty box in between would end an unfinished input method composition.
+    // Open the chat and set its text in one batch. Otherwise the box would be rendered empty in between, and a
+    // character that an input method is composing would be lost.
     batch(() => drafts.write(openChat(), text))
   const images = createImageInput({
     drafts,
@@ -56,8 +58,8 @@ export function QuickMessageComposer(props: ComposerProps) {
 
   let composer!: HTMLElement
   const writeOn = () => focusPromptBox(composer)
-  // Remove the focus if the open chat was deleted on another machine. Otherwise the user's next words would end up in
-  // another chat.
+  // If the open chat was deleted on another machine, another chat opens. Remove the focus from the box, so that the
+  // user does not continue typing in the wrong chat.
   createEffect(
     on(activeConversationId, (_, before) => {
       if (before && !chats.conversations().some(({ id }) => id === before))
@@ -65,7 +67,7 @@ export function QuickMessageComposer(props: ComposerProps) {
     }),
   )
 
-  /** Sends the message. If it is not accepted, the text stays in the composer. */
+  /** Sends the message. If it is rejected, for example because the balance is used up, the text stays in the box. */
   function send(): void {
     if (!canSend() && !images.isUnderway()) return
     if (!chats.send(images.takeUnderway)) return

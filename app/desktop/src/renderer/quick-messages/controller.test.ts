@@ -10,10 +10,10 @@ import { openPage, type ScriptedAgent, say, useAgent } from './testing/chats.ts'
 const kit = useCloud()
 const until = (holds: () => unknown) => vi.waitUntil(holds, { interval: 5, timeout: 60_000 })
 
-/** Opens the application. With `running`, only the page is reloaded and its agent keeps running. */
+/** Opens the application. If an agent is passed as `running`, only reloads the page, and that agent continues. */
 async function open(session = kit.person(), running?: ScriptedAgent) {
   if (running) running.losePage()
-  // Clear the session storage, which newer versions of Node have, too: it ends with the window.
+  // Session storage is deleted when the window closes. Newer versions of Node have it, too.
   else globalThis.sessionStorage?.clear()
   const agent = running ?? useAgent(kit.main.bridge)
   const page = openPage(session)
@@ -52,7 +52,7 @@ test('requests of a chat go out one after the other, whatever became of the one 
   expect(page.refreshBalance).toHaveBeenCalledTimes(4)
 })
 
-/** Reads the chats from the cloud. */
+/** Returns functions that read the chats as the cloud has stored them. */
 function inCloud(token: string) {
   const call = caller(kit.cloud.url, token)
   return {
@@ -94,7 +94,8 @@ test('a page that is loaded anew takes over the turn that runs, all of its answe
   await until(() => !next.chats.isSending())
   const first = 'Half an answer, and more\n\nQuick message stopped.'
   expect(next.bodies()).toEqual(['one', first, 'two', 'Two.', 'three', 'Three.'])
-  // The agent's thread may lack the interrupted answer, so the next request includes it.
+  // The interrupted answer may be missing in the agent's own record of the conversation. So the next request contains
+  // that answer.
   const told = agent.requests.map(({ threadId, prompt, missedMessages }) => [
     threadId,
     prompt,
@@ -191,7 +192,7 @@ test('a message of what went wrong stays as long as it is true', async () => {
   const id = chats.activeConversationId()
   await until(() => chats.error())
   await kit.cloud.offline(false)
-  // Retry: the first request may still use a connection that has died.
+  // Retry until it works: the first request may still use a connection that broke while the cloud was offline.
   const readAgain = () => {
     chats.readAgain()
     return !chats.error()
@@ -262,7 +263,8 @@ test('nothing is missing between the messages of two machines', async () => {
   await until(() => page.bodies().length === 62)
   expect(page.bodies()).toEqual([0, ...between, 99].map(String))
 
-  // Newest message from a machine whose clock is fast.
+  // The newest message was written on a machine whose clock is ahead. The next message must nevertheless be shown
+  // after it.
   const late = Math.max((Date.now() - Date.UTC(2027, 0, 1)) / 60_000, 100) + 10
   await write(late)
   say(page.chats, 'Now')
@@ -352,7 +354,8 @@ test('what the cloud refuses of a chat keeps no message from it', async () => {
   const { agent, page, session } = await open()
   const { chats } = page
   const cloud = inCloud(session.session.token)
-  // The cloud creates the chat, but its response is lost.
+  // The cloud creates the chat, but the response does not arrive. The second attempt then fails, because the chat
+  // exists already.
   kit.cloud.cut('POST /quick-message/conversations')
   kit.cloud.answer('POST /quick-message/conversations', { status: 409 }, 2)
   kit.cloud.answer('PATCH /quick-message/conversations/*', { status: 400 })
@@ -431,7 +434,7 @@ test('a chat that is deleted elsewhere goes here too, but for what the cloud nev
   for (const answer of ['One.', 'Two.', 'Two.']) await agent.answer(answer)
   await until(async () => (await Promise.all(ids.map(bodies))).flat().length === 6)
   chats.drafts.write(ids[1]!, 'Half a thought')
-  // This chat still has an unsent message.
+  // The third chat still has an unsent message, so it must not be removed here.
   kit.cloud.answer(`POST /quick-message/conversations/${ids[2]}/messages`, { status: 503 }, 100)
   say(chats, 'more')
   await agent.answer('More.')

@@ -4,12 +4,12 @@ import { isWindowFocused } from '../lib/visibility.ts'
 import type { Chats } from './chats.ts'
 import { orderQuickMessageConversations } from './merge.ts'
 
-/** The chats in display order, and which one is open. If there are chats, one is always open. */
+/** The chats in the order in which they are shown, and which of them is open. One is always open if there are any. */
 export function createConversationList(chats: Chats, isLoaded: () => boolean) {
   const { view } = chats
-  /** True while the quick messages page is open. */
+  /** True while the page with the quick messages is open. */
   const [isShown, setShown] = createSignal(false)
-  /** Chats that were answered while the user was not looking at them. */
+  /** Ids of chats that have received an answer which the user has not seen yet. */
   const completed = createTaskMap<true>()
 
   const conversations = createMemo(() =>
@@ -23,7 +23,7 @@ export function createConversationList(chats: Chats, isLoaded: () => boolean) {
     conversations().find((conversation) => conversation.id === activeConversationId()),
   )
 
-  /** Filtered from the existing chats, so a deleted chat loses its notice. */
+  /** Returns the ids of these chats. Computed from the existing chats, so that a deleted chat no longer counts. */
   const completedConversationIds = createMemo(() =>
     conversations().flatMap(({ id }) => (completed.get(id) ? [id] : [])),
   )
@@ -36,7 +36,7 @@ export function createConversationList(chats: Chats, isLoaded: () => boolean) {
     if (isLoaded() && !activeConversation()) activate(conversations()[0]?.id ?? '')
   })
 
-  /** True if the user can see the open chat. */
+  /** True if the open chat is visible to the user: the page is open, and the window has the focus. */
   const isSeen = () => isShown() && isWindowFocused()
   createComputed(() => {
     if (isSeen()) completed.delete(activeConversationId())
@@ -61,7 +61,7 @@ export function createConversationList(chats: Chats, isLoaded: () => boolean) {
       }),
 
     isShown,
-    /** Called when the page opens or closes. */
+    /** Call this when the page with the quick messages opens or closes. */
     setShown,
     noteCompletion(id: string): void {
       if (!untrack(isSeen) || id !== untrack(activeConversationId)) completed.set(id, true)

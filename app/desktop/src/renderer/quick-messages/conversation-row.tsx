@@ -14,14 +14,15 @@ import { MenuItem } from '../ui/menu.tsx'
 import { ask } from '../ui/question.ts'
 import type { QuickMessageController } from './controller.ts'
 
-/** Title of the chat, or a default if another client left it empty. */
+/** Returns the title of a chat, or a default title if it is empty. Chats created by other applications can have an
+ * empty title. */
 export const chatTitle = ({ title }: QuickMessageConversation): string =>
   title.trim() || t('quickMessageNewConversation')
 
 interface ConversationRowProps {
   chats: QuickMessageController
   conversation: QuickMessageConversation
-  /** Position in the whole list, for screen readers: only the rows in view are rendered. */
+  /** The chat's position in the whole list. Screen readers need it, because only the visible rows are rendered. */
   position: number
 }
 
@@ -38,7 +39,8 @@ export function ConversationRow(props: ConversationRowProps) {
   const isSsh = () => props.conversation.workspace?.kind === 'ssh'
   const kindLabel = () => t(isSsh() ? 'sshWorkspace' : 'localWorkspace')
 
-  /** Closes the menu before the action, because closing returns the focus to the menu button. */
+  /** Returns a click handler that closes the menu and then runs an action. Closing moves the focus to the menu's
+   * button, so the action has to come last to be able to focus something else. */
   const choose = (act: () => void) => () => {
     setMenuOpen(false)
     act()
@@ -144,11 +146,12 @@ interface TitleInputProps {
   onEnd: (byKey: boolean) => void
 }
 
-/** Input for a new title. Enter or leaving the input saves the title, Escape discards it. */
+/** The input for renaming a chat. Enter saves the title, and so does leaving the input. Escape discards it. */
 function TitleInput(props: TitleInputProps) {
   let input!: HTMLInputElement
   let isOver = false
-  // Title at the beginning: another machine may rename the chat while the user types.
+  // The title when the user began to edit. The chat may be renamed on another machine meanwhile, so compare with this
+  // title to see whether the user has changed anything.
   const { title } = props
   const end = (next: string, byKey = true) => {
     if (isOver) return
@@ -160,7 +163,7 @@ function TitleInput(props: TitleInputProps) {
     () => true,
     () => end(''),
   )
-  // Select the text after the closing menu has returned the focus to its button.
+  // Wait a moment before selecting the text: the menu is just closing and returns the focus to its button.
   onMount(() => queueMicrotask(() => input.select()))
   return (
     <input
@@ -170,11 +173,13 @@ function TitleInput(props: TitleInputProps) {
       value={title}
       onKeyDown={(event) => {
         if (event.key !== 'Enter' || event.isComposing) return
-        // Otherwise Enter would also click the button that gets the focus now, which opens the chat.
+        // Prevent the default action. Otherwise the same key press would also click the button that gets the focus
+        // now, and open the chat.
         event.preventDefault()
         end(input.value.trim())
       }}
-      // Check the focus again after the event: reordering the list removes it for a moment.
+      // Check a moment later whether the input has really lost the focus. When the list is reordered, the focus is
+      // lost only briefly.
       on:blur={() => setTimeout(() => document.activeElement !== input && end(input.value.trim(), false))}
     />
   )

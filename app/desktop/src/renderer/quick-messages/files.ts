@@ -8,7 +8,7 @@ import { createMessageFiles } from '../workspace/files/message-files.ts'
 import { createWorkspaceFilePreview } from '../workspace/files/open-file.ts'
 import type { QuickMessageController } from './controller.ts'
 
-/** Files in the folder of the open chat. Only local folders can be browsed. */
+/** State of the panel with the files in the folder of the open chat. Files on an SSH host cannot be shown. */
 export function createQuickMessageFiles(chats: QuickMessageController) {
   const [isWanted, setWanted] = createSignal(false)
   const folder = createFolder(chats)
@@ -48,10 +48,10 @@ export function createQuickMessageFiles(chats: QuickMessageController) {
   }
 }
 
-/** Returns the local folder in which the agent of the open chat works. It is empty until known, and for SSH
- * workspaces. */
+/** Returns a signal with the local folder in which the agent of the open chat works. The signal is empty while the
+ * folder is unknown, and if the agent works on an SSH host. */
 function createFolder({ userId, activeConversationId, activeWorkspace }: QuickMessageController) {
-  /** Folders by chat id. A known folder is kept until a newer response arrives. */
+  /** Folders by chat id. While the folder of a chat is being requested again, its last known folder is used. */
   const [folders, setFolders] = createSignal<Readonly<Record<string, string>>>({})
   const staleGuard = createStaleGuard()
   const wanted = createMemo(() => {
@@ -64,7 +64,7 @@ function createFolder({ userId, activeConversationId, activeWorkspace }: QuickMe
       if (!conversationId || path === undefined) return
       getBridge()
         ?.agent.getQuickMessageWorkspacePath({ userId, conversationId, path: path || undefined })
-        // Without a path the panel shows that the directory is not ready.
+        // If the request fails, use an empty path. The panel then says that the folder is not ready.
         .catch(() => ({ ok: false, path: '' }))
         .then(({ ok, path }) => {
           if (isNewest()) setFolders((folders) => ({ ...folders, [conversationId]: (ok && path) || '' }))
@@ -74,7 +74,7 @@ function createFolder({ userId, activeConversationId, activeWorkspace }: QuickMe
   return () => (wanted() === undefined ? '' : (folders()[activeConversationId()] ?? ''))
 }
 
-/** Makes a task binding for a chat's folder, so that the file panel of tasks can show it. */
+/** Describes a chat's folder like the worktree of a task, so that the panel for a task's files can show it. */
 const quickMessageLocalFilesBinding = (path: string, conversationId: string): TaskWorkspaceBinding => ({
   taskId: `quick-message:${conversationId || 'draft'}`,
   projectId: 'quick-message',

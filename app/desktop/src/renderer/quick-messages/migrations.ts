@@ -4,7 +4,8 @@ import type { Chats } from './chats.ts'
 import { type Chat, conversationFields } from './records.ts'
 import { answered, failed, STOPPED } from './turn-messages.ts'
 
-/** Imports unfinished turns and unsent changes from the separate file of earlier versions, then deletes that file. */
+/** Earlier versions stored unfinished turns and unsent changes in a file of their own. Moves them to the chats and
+ * deletes the file. */
 export async function migrateUnfinishedTurns(chats: Chats): Promise<void> {
   const key = userLocalKey(chats.userId, 'quick-message-unfinished.json')
   const parse = (stored: unknown) => (isRecord(stored) ? Object.entries(stored) : null)

@@ -21,20 +21,20 @@ const usualChoice: ModelChoice = {
 }
 
 export interface ModelOptions {
-  /** Model for the first chat. */
+  /** The model that is selected while the user has no chats. */
   defaultChoice: () => ModelChoice | undefined
   models: () => KnownModels
   balanceUsdCents: () => number | null
   onInsufficientBalance: () => void
 }
 
-/** Model of the open chat. New chats start with the same one. */
+/** Manages the model of the open chat. A new chat starts with the same model. */
 export function createModelChoice(
   options: ModelOptions,
   activeConversation: () => ModelChoice | undefined,
   setError: (message: string) => void,
 ) {
-  /** Model chosen while there is no chat. */
+  /** The model that the user has selected while no chat is open. */
   const [chosen, setChosen] = createSignal<ModelChoice>()
   const activeChoice = createMemo((): ModelChoice => {
     const choice = activeConversation() ?? chosen() ?? options.defaultChoice() ?? usualChoice
@@ -49,7 +49,8 @@ export function createModelChoice(
   const resolve = (choice: Partial<ModelChoice>) =>
     untrack(() => resolvePersistedAgentSelection({ ...choice, ...options.models() }))
 
-  /** Returns the resolved model. If it no longer exists, shows an error and returns `undefined`. */
+  /** Returns the model that a stored choice stands for. If that model no longer exists, shows an error and returns
+   * `undefined`. */
   function usable(choice: Partial<ModelChoice>): UsableModel | undefined {
     const answer = resolve(choice)
     if (answer.ok) return answer
@@ -61,10 +62,11 @@ export function createModelChoice(
     renewed: (choice: ModelChoice) => migratedChoice(choice, options.models()),
     setChosen,
     usable,
-    /** Model for a new chat: that of the open chat, even if it no longer exists. Another one could cost money. */
+    /** Returns the model for a new chat, which is that of the open chat. It is kept even if it no longer exists,
+     * because any other model could cost more: the user has to choose one. */
     forNewChat: (): ModelChoice => untrack(() => resolvedChoice(activeChoice(), options.models())),
-    /** Returns false and notifies the user if the balance is too low for the model. Returns true for models that no
-     * longer exist: starting one reports its own error. */
+    /** Returns false if the balance is too low for the model, and tells the user so. Returns true if the model no
+     * longer exists, because the attempt to use it reports that error. */
     isAffordable(choice: Partial<ModelChoice>): boolean {
       const answer = resolve(choice)
       const balance = untrack(options.balanceUsdCents)

@@ -27,7 +27,7 @@ interface SidebarProps {
   onNewConversation: () => void
 }
 
-/** Sidebar with all chats of the user. */
+/** The list of the user's chats. When it is collapsed, only a narrow strip with short labels remains. */
 export function Sidebar(props: SidebarProps) {
   const { chats } = props
   keepFocusThroughMoves(chats.conversations)
@@ -96,7 +96,8 @@ function ConversationList({ chats }: { chats: QuickMessageController }) {
             <Match when={isWaiting()}>
               <LoadingCards />
             </Match>
-            {/* After a load error it is unknown whether there are chats. */}
+            {/* If loading has failed, the page does not know whether there are chats. So do not say that there are
+                none. */}
             <Match when={!chats.error()}>
               <p class="list-empty">{t('quickMessageEmpty')}</p>
             </Match>

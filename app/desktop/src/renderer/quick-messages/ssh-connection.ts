@@ -9,12 +9,12 @@ interface Check {
   conversationId: string
   target: string
   status: 'checking' | 'connected' | 'disconnected'
-  /** Reason why the last check failed. */
+  /** Why the SSH host could not be reached. Empty unless the check has failed. */
   error: string
 }
 
-/** Checks if the SSH host of the open chat can be reached, whenever the chat or its host changes. Messages can be
- * sent regardless of the result. */
+/** Checks whether the SSH host of the open chat can be reached, each time another chat is opened or the host is
+ * changed. The result is only information: the user can send messages in any case. */
 export function createSshConnection(conversationId: () => string, workspace: () => QuickMessageWorkspace) {
   const checks = createStaleGuard()
   const [check, setCheck] = createSignal<Check>()
@@ -51,12 +51,12 @@ export function createSshConnection(conversationId: () => string, workspace: () 
   onCleanup(checks.cancel)
 
   return {
-    /** The last check if it failed, otherwise `undefined`. */
+    /** Returns the last check if the host could not be reached, otherwise `undefined`. */
     failure: () => (check()?.status === 'disconnected' ? check() : undefined),
     check,
     isDialogOpen,
     retry,
-    /** Closes the dialog and cancels a running check. */
+    /** Closes the dialog. A running check is cancelled and counts as failed. */
     closeDialog(): void {
       const current = untrack(check)
       if (current?.status === 'checking') {
@@ -65,7 +65,7 @@ export function createSshConnection(conversationId: () => string, workspace: () 
       }
       setDialogOpen(false)
     },
-    /** Called when the workspace dialog has reached the host. */
+    /** Call this when the workspace dialog has reached the host, so that no further check is needed. */
     markConnected(host: string): void {
       if (host !== untrack(target)) return
       checks.cancel()
@@ -77,7 +77,7 @@ export function createSshConnection(conversationId: () => string, workspace: () 
 
 export type SshConnection = ReturnType<typeof createSshConnection>
 
-/** Returns why the host cannot be reached, or `undefined` if it can. */
+/** Resolves to `undefined` if the SSH host can be reached, otherwise to an error message. */
 async function testRemoteSsh(target: string): Promise<string | undefined> {
   if (!target) return t('sshTargetRequired')
   try {

@@ -9,7 +9,7 @@ import type { SshConnection } from './ssh-connection.ts'
 const TITLE_ID = 'quick-message-ssh-title'
 const TEXT_ID = 'quick-message-ssh-text'
 
-/** Shows that the host of the open chat cannot be reached, and offers to reconnect. */
+/** A dialog that says why the SSH host of the open chat cannot be reached. It has a button to try again. */
 export function SshUnavailableDialog(props: { connection: SshConnection }) {
   const { connection } = props
   const isChecking = () => connection.check()?.status === 'checking'

@@ -26,7 +26,7 @@ test('a damaged file loses only what cannot be used, and older records get a sel
   expect(chats?.map(({ selection }) => selection?.modelId)).toEqual([known.model, undefined])
 
   const message = { id: 'm', role: 'user', author: 'a', body: 'b', createdAt: '1' }
-  // Newer versions may have more roles.
+  // A role that this version does not know must not invalidate the message: a newer version may have stored it.
   const newer = { ...message, role: 'x' }
   expect(parseMessages([message, { ...message, body: 1 }, newer])).toEqual([message, newer])
 

@@ -14,16 +14,17 @@ import '../ui/segments.css'
 
 interface WorkspaceDialogProps {
   workspace: QuickMessageWorkspace
-  /** Suggested while the user types. */
+  /** The folders and SSH hosts that the user has entered before. They are suggested while the user types. */
   history: QuickMessageWorkspaceHistory
   onRecord: (workspace: QuickMessageWorkspace) => void
-  /** Called when the host was reached. */
+  /** Called with the SSH host when it has been reached. */
   onReached: (target: string) => void
   onSave: (workspace: QuickMessageWorkspace) => void
   onClose: () => void
 }
 
-/** Dialog for the folder or SSH host in which the agent of the open chat works. */
+/** The dialog in which the user chooses where the agent of the open chat works: in a folder on this machine or on an
+ * SSH host. */
 export function WorkspaceDialog(props: WorkspaceDialogProps) {
   const form = createWorkspaceForm(props)
   const Tab = (own: { kind: 'local' | 'ssh' }) => (
@@ -148,7 +149,7 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
   const [sshTarget, setSshTarget] = createSignal(isSsh ? workspace.target : '')
   const [remotePath, setRemotePath] = createSignal((isSsh && workspace.path) || '~')
   const [message, setMessage] = createSignal(silent)
-  /** True while a host is being checked. */
+  /** True while the SSH host is being checked. */
   const [busy, setBusy] = createSignal(false)
   const [saving, setSaving] = createSignal(false)
   let isOpen = true
@@ -160,7 +161,7 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
       ? { kind: 'ssh', target: sshTarget().trim(), path: remotePath().trim() || '~' }
       : { kind: 'local', ...(localPath().trim() && { path: localPath().trim() }) }
 
-  /** Clears the message on input: it was about the previous value. */
+  /** Returns an input handler. It also removes the message, which refers to the text before the change. */
   const type = (set: (text: string) => void) => (text: string) => {
     set(text)
     setMessage(silent)
@@ -171,8 +172,8 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
     if (workspace.kind === 'local' || workspace.target) props.onRecord(workspace)
   }
 
-  /** Checks the SSH host and directory. Returns the workspace with the directory's path as reported by the host, or
-   * `undefined` if an agent cannot work there. */
+  /** Checks the SSH host and the directory there. Resolves to the workspace, with the directory's full path as the
+   * host reports it. Resolves to `undefined` if an agent cannot work there. */
   async function detect(): Promise<QuickMessageWorkspace | undefined> {
     const workspace = typed()
     if (workspace.kind !== 'ssh' || busy()) return
@@ -182,7 +183,7 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
     setMessage(silent)
     const answer = await validateRemoteWorkspace(workspace)
     setBusy(false)
-    // Ignore the response if the user has changed the input meanwhile.
+    // Ignore the result if the user has edited the fields during the check.
     if (sshTarget() !== asked.target || remotePath() !== asked.path || kind() !== 'ssh') return
     if (answer.error !== undefined) return void setMessage({ ok: false, text: answer.error })
     const found = { ...workspace, path: answer.path }
@@ -206,7 +207,7 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
     await picker.answered()
     const path = localPath().trim()
     if (isWholePath(path)) return { kind: 'local', ...(path && { path }) }
-    // Reject relative paths: they would depend on the directory from which the application was started.
+    // Reject a relative path, because its meaning would depend on the folder from which the application was started.
     setMessage({ ok: false, text: t('wholePathRequired') })
   }
 
@@ -228,7 +229,8 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
     record,
     detect,
     picker,
-    /** Saves the workspace, unless the dialog was closed during the check: another chat may be open by then. */
+    /** Checks the fields and saves the workspace. If the dialog was closed during the check, nothing is saved:
+     * another chat may be open by now and would get the workspace. */
     async save(): Promise<void> {
       setSaving(true)
       const workspace = kind() === 'ssh' ? await detect() : await localPlace()
@@ -238,7 +240,8 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
   }
 }
 
-/** True for an absolute path, a path below `~`, or no path: then the chat gets its own folder. */
+/** True if the path is absolute or begins with `~`. An empty path is allowed, too: the chat then gets a new folder of
+ * its own. */
 const isWholePath = (path: string): boolean => !path || /^(?:\/|~(?:$|[\\/])|[a-z]:[\\/]|\\\\)/i.test(path)
 
 async function validateRemoteWorkspace({

@@ -5,19 +5,20 @@ export interface Notice {
   isError: boolean
 }
 
-/** Notice that shows the result of the last action in a section. */
+/** Manages the notice in which a section of the settings shows the result of the last action, such as "Changes
+ * saved.". */
 export function createNotices() {
   const [notice, setNotice] = createSignal<Notice>()
   const clear = () => setNotice()
 
-  /** Creates an action for one button, or for several that exclude each other. Only one run is possible at a time.
-   * With `shownMs`, the notice of a success disappears after that time. */
+  /** Creates an action for a button, or for several buttons of which only one may run at a time. If `shownMs` is set,
+   * the notice of a success disappears after this time. */
   function createAction(shownMs?: number) {
     const [busy, setBusy] = createSignal(false)
     return {
       busy,
-      /** Runs `work`, which returns the notice for success. After a failure the notice is the error's message, or
-       * `failure` if that is empty. */
+      /** Runs `work` and shows the text that it returns. If `work` fails, shows the message of the error, or
+       * `failure` if the error has none. */
       async run(work: () => Promise<string | undefined>, failure: string): Promise<void> {
         if (busy()) return
         setBusy(true)

@@ -1,7 +1,7 @@
 import { getBridge } from '../lib/bridge.ts'
 
-/** Returns the bridge operations for agents and models. Throws in a page without the desktop application. `missing`
- * is the beginning of the error message. */
+/** Returns the functions of the main process for agents and models. Throws if the page runs in a plain browser. The
+ * error message begins with `missing`. */
 export function agentOperations(missing: string) {
   const agent = getBridge()?.agent
   if (!agent) throw new Error(`${missing} unavailable in this runtime.`)

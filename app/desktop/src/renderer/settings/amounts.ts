@@ -2,10 +2,11 @@ import { USD_TO_CNY_EXCHANGE_RATE } from '@quillmere/domain/prices'
 import { normalizeNumber as normalizeCount } from '../models/usage-fields.ts'
 import { t } from '../text/t.ts'
 
-/** Amounts are stored in US dollars. Yuan are only used for display. */
+/** The currency in which amounts are shown. They are always stored in US dollars, and only converted to yuan for
+ * display. */
 export type Currency = 'USD' | 'CNY'
 
-/** Shown if there is no value. */
+/** Text for a missing value. */
 export const NO_FIGURE = '-'
 
 export const formatInteger = (count: unknown): string => normalizeCount(count).toLocaleString('en-US')
@@ -18,7 +19,7 @@ const UNITS = [
   ['K', 1000],
 ] as const
 
-/** Formats a count with about three characters, such as 1.2M. */
+/** Shortens a count to about three characters, such as "1.2M". */
 export function formatTokens(count: unknown): string {
   const tokens = normalizeCount(count)
   const unit = UNITS.find(([, size]) => tokens >= size)
@@ -44,17 +45,18 @@ function written(amount: number, currency: Currency, decimals: number): string {
 export const formatCents = (usdCents: number, currency: Currency): string =>
   formatCurrency(usdCents / 100, currency)
 
-/** Formats cents in their own currency, without conversion. */
+/** Formats an amount that is in the given currency already, without converting it. */
 export const formatRawCents = (cents: number, currency: Currency): string =>
   written(normalizeCount(cents) / 100, currency, 2)
 
-/** Uses four decimals for amounts below one cent, which would otherwise be shown as 0. */
+/** Formats an amount with two decimals. An amount below one cent gets four, because it would otherwise be shown as
+ * 0. */
 export function formatMicros(usdMicros: number, currency: Currency): string {
   const usd = normalizeCount(usdMicros) / 1_000_000
   return formatCurrency(usd, currency, usd > 0 && usd < 0.01 ? 4 : 2)
 }
 
-/** Number of decimals that shows the first two significant digits. */
+/** Returns how many decimals a price needs to show its first two digits that are not 0. */
 function rateFractionDigits(shown: number): number {
   if (!(shown > 0 && shown < 1)) return 2
   return Math.min(8, 2 + Math.max(0, Math.ceil(-Math.log10(shown)) - 1))

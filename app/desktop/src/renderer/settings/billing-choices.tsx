@@ -12,7 +12,7 @@ interface BillingProvider {
   availability: Availability
 }
 
-/** Returns the providers that are paid from the user's balance. */
+/** Returns the providers whose models are paid from the user's balance. */
 function settingsBillingProviders(registry: AgentRuntimeRegistry): BillingProvider[] {
   const paid = registry.runtimes
     .flatMap(({ providers }) => providers)
@@ -23,7 +23,8 @@ function settingsBillingProviders(registry: AgentRuntimeRegistry): BillingProvid
   return [...new Map(paid.map(({ id, label, availability }) => [id, { id, label, availability }])).values()]
 }
 
-/** Currency and provider selected in one billing section. Each section has its own choices. */
+/** The currency and the provider that the user has selected in a section of the settings. The sections on usage and
+ * on prices have one each. */
 export function createBillingChoices(registry: () => AgentRuntimeRegistry) {
   const [currency, setCurrency] = createSignal<Currency>('CNY')
   const [chosen, setProvider] = createSignal(DEFAULT_PROVIDER)
@@ -32,7 +33,7 @@ export function createBillingChoices(registry: () => AgentRuntimeRegistry) {
     currency,
     setCurrency,
     providers,
-    /** Falls back to the first provider if the selected one is no longer offered. */
+    /** Returns the selected provider. If it no longer exists, returns the first one. */
     provider: () =>
       providers().some(({ id }) => id === chosen()) ? chosen() : (providers()[0]?.id ?? DEFAULT_PROVIDER),
     setProvider,

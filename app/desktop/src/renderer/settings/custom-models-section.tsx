@@ -40,7 +40,7 @@ interface RecordListProps<Item> {
   records: readonly Item[]
   activeId?: string
   empty: string
-  /** True while records cannot be deleted. */
+  /** True if the records cannot be deleted at the moment, for example because one is being saved. */
   locked: boolean
   detail: (record: Item) => JSX.Element
   onChoose: (id: string) => void
@@ -156,7 +156,8 @@ function ProviderForm({ customModels }: { customModels: CustomModels }) {
   )
 }
 
-/** Form for the models of a saved provider. Without one, only the disabled buttons are shown. */
+/** The form for the models of a provider. The provider has to be saved first: until then, only the disabled buttons
+ * are shown. */
 function ModelForm({ customModels }: { customModels: CustomModels }) {
   const { provider, model, changing, testing, busy } = customModels
   const locked = () => busy() || !provider()

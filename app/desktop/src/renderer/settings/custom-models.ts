@@ -15,7 +15,7 @@ import type { SettingsDialogProps } from './sections.ts'
 
 type Provider = WithKeyMark<CustomModelProvider>
 const UNREAD: Provider[] = []
-/** Used instead of an id while the form holds a new, unsaved provider. */
+/** Stands for the id of a provider that has not been saved yet. */
 const NEW = ''
 const SAVED_SHOWN_MS = 10_000
 
@@ -23,20 +23,20 @@ const modelOperations = () => agentOperations('Custom model settings are')
 const providerOperations = () => agentOperations('Custom provider settings are')
 const providerModelOperations = () => agentOperations('Custom provider model settings are')
 
-/** State of the custom model settings: services that the user pays directly, and their models. There is one form for
- * providers and one for models, each for a saved or a new record. */
+/** Manages the settings for custom models: model services with which the user has their own account, and their
+ * models. There is one form for the selected provider and one for the selected model. Either can also be a new one. */
 export function createCustomModels(props: SettingsDialogProps) {
   const reads = createNotices()
   const loading = reads.createAction()
   const notices = createNotices()
-  /** Action for saving and deleting. */
+  /** The action of all buttons that save or delete something. Only one can run at a time. */
   const changing = notices.createAction(SAVED_SHOWN_MS)
   const testing = notices.createAction()
-  /** Form that shows the notice. */
+  /** The form below which the result of the last action is shown. */
   const [toldIn, setToldIn] = createSignal<'provider' | 'model'>('provider')
 
   const [providers, setProviders] = createSignal(UNREAD)
-  /** Id of the selected provider. Until the user selects one, the first provider is shown. */
+  /** Id of the provider that the user has selected. Until then it is undefined, and the first provider is shown. */
   const [chosenProvider, setChosenProvider] = createSignal<string>()
   const [chosenModel, setChosenModel] = createSignal<string>()
   const provider = () => {
@@ -53,9 +53,9 @@ export function createCustomModels(props: SettingsDialogProps) {
     modelForm.reset()
     setChosenModel(id)
   }
-  /** True if the user has edited or successfully tested the provider's form, so saving a model also saves the
-   * provider. Selecting a standard model changes that form, too, but must not change the provider for its other
-   * models. */
+  /** True if saving a model must also save the changes in the provider's form. That is the case if the user has
+   * edited or successfully tested them. Selecting a standard model also changes the provider's form, but that alone
+   * must not change the provider, whose other models would be affected. */
   let isProviderMeant = false
   const showProvider = (chosen?: string) =>
     batch(() => {
@@ -65,7 +65,8 @@ export function createCustomModels(props: SettingsDialogProps) {
       setChosenProvider(chosen)
     })
 
-  /** Sets the list that a change returned, and ignores the response of a load started before. */
+  /** After a change, the main process returns the new list of providers. A list that was requested before the change
+   * is outdated and must not replace it. */
   const providerLists = createStaleGuard()
   const changeProviders = (list: Provider[]) => {
     providerLists.cancel()
@@ -125,8 +126,8 @@ export function createCustomModels(props: SettingsDialogProps) {
       })
       batch(() => {
         changeProviders(list)
-        // After adding a model, the form stays in "new" mode, so that the next input does not overwrite the model just
-        // added.
+        // After adding a new model, the form still stands for a new model. If it switched to the added one, the
+        // user's next input would overwrite that.
         if (id && sending.isStillShown()) sending.markStored()
       })
       await refreshFlattenedCustomModels()
@@ -157,7 +158,7 @@ export function createCustomModels(props: SettingsDialogProps) {
       return t('customModelDeleted')
     }, 'Failed to delete custom model.')
 
-  /** Tests the values in the forms, whether saved or not. */
+  /** Tests the values in the forms, even if they have not been saved. */
   const testCustomModelConfig = () =>
     testing.run(async () => {
       setToldIn('model')
@@ -171,7 +172,7 @@ export function createCustomModels(props: SettingsDialogProps) {
         wireApi,
         apiKey,
       })
-      // Ignore the result if another model is shown by now.
+      // Ignore the result if the user has selected another model during the test.
       if (!sending.isStillShown()) return
       if (!result.ok) throw new Error(result.error || t('customModelTestFailed'))
       isProviderMeant = true
@@ -180,14 +181,16 @@ export function createCustomModels(props: SettingsDialogProps) {
 
   return {
     providers,
-    /** True once the providers have been loaded. Before that, an empty list means nothing. */
+    /** True once the providers have been loaded. Before that, the list is empty and says nothing about how many there
+     * are. */
     isKnown: () => providers() !== UNREAD,
     provider,
     model,
     providerForm,
     modelForm,
     typeProvider(fields: Partial<ProviderFields>): void {
-      // Fix the selected provider, so that a list loaded later does not replace it while the user types.
+      // If the user has not selected a provider, select the one that is shown. Otherwise, a list that is loaded later
+      // could replace the provider while the user is typing.
       setChosenProvider(provider()?.id ?? NEW)
       isProviderMeant = true
       providerForm.type(fields)
@@ -232,7 +235,8 @@ interface ProviderFields {
   label: string
   baseUrl: string
   wireApi: WireApi
-  /** API key typed by the user. A stored key is never sent back to the page. */
+  /** The API key that the user has typed. Empty if a key is stored already, because the main process never sends a
+   * stored key to the page. */
   apiKey: string
 }
 

@@ -1,7 +1,8 @@
 import { createStaleGuard } from '@quillmere/domain/concurrency'
 import { createMemo, createSignal } from 'solid-js'
 
-/** State of a form. Each field shows the stored value, even if that loads later, until the user edits it. */
+/** Manages the values of a form. A field that the user has not edited shows the stored value, even if that is loaded
+ * or changes later. */
 export function createDraft<Fields extends object>(stored: () => Fields) {
   const [typed, setTyped] = createSignal<Partial<Fields>>({})
   const values = createMemo((): Fields => ({ ...stored(), ...typed() }))
@@ -11,22 +12,22 @@ export function createDraft<Fields extends object>(stored: () => Fields) {
   return {
     values,
     type: (fields: Partial<Fields>) => setTyped((before) => ({ ...before, ...fields })),
-    /** True if the form has unsaved changes. */
+    /** True if the user has changed something that is not saved yet. */
     isChanged: () =>
       (Object.keys(typed()) as (keyof Fields)[]).some((name) => typed()[name] !== stored()[name]),
-    /** Discards all edits, because the form is used for another record now. */
+    /** Discards the user's changes. Call this when the form is used for another record. */
     reset(): void {
       isThisForm = forms.begin()
       setTyped({})
     },
-    /** Returns the current values for a request. By the time of its response, the form may show another record, or
-     * the user may have edited more fields. */
+    /** Returns the values to save. When they have been saved, the form may show another record (`isStillShown` then
+     * returns false), or the user may have made more changes. */
     send() {
       const sent = values()
       return {
         values: sent,
         isStillShown: isThisForm,
-        /** Marks the sent values as saved. Fields edited since then keep their edits. */
+        /** Call this when the values have been saved. Changes that the user has made since then stay in the form. */
         markStored: () =>
           setTyped((now) => {
             const later = Object.entries(now).filter(([name, value]) => value !== sent[name as keyof Fields])

@@ -19,7 +19,8 @@ const tests: Record<AgentRuntimeId, (paths: LocalRuntimePaths) => Promise<LocalR
     agentOperations('Claude Code local model test is').testLocalClaudeCodeSettings(paths),
 }
 
-/** State of the local model settings: paths of the agent CLIs that the user has installed. */
+/** Manages the settings for local models: the paths of the agents' command line programs that the user has
+ * installed. */
 export function createLocalModels() {
   const reads = createNotices()
   const loading = reads.createAction()
@@ -27,17 +28,19 @@ export function createLocalModels() {
   const saving = notices.createAction()
   const testing = notices.createAction()
   const [tab, setTab] = createSignal<AgentRuntimeId>('codex')
-  /** Tab to which the notice belongs; `undefined` if it belongs to both. */
+  /** The tab in which the result of the last action is shown. If undefined, both tabs show it. */
   const [testedTab, setTestedTab] = createSignal<AgentRuntimeId>()
   const [settings, setSettings] = createSignal<LocalCodexSettingsInfo>()
   const form = createDraft(() => savedOrFound(settings()))
-  /** Ignores stale responses: a test takes up to a minute, so its paths may be older than those loaded since. */
+  /** Makes sure that only the newest response is used. A test can take a minute, so the paths that it returns may be
+   * older than those loaded since. */
   const answers = createStaleGuard()
-  /** Leaves out paths that were detected automatically, because they can change. */
+  /** Returns the paths to save. A path that equals the detected one is not saved, because the detected one can
+   * change, for example after an update. */
   const pathsToSet = (values: LocalRuntimePaths) =>
     forEachLocalPath((name) => (values[name] === settings()?.defaults[name] ? '' : values[name]))
-  /** Returns the paths that will be used once the form is saved. If no app server is set, the Codex binary is used
-   * for it. */
+  /** Returns the paths that are used after saving the form, to test them before. If no path is set for the Codex app
+   * server, that is the path of Codex itself. */
   const pathsToTest = () => {
     const set = pathsToSet(form.values())
     set.appServerBinary ||= set.codexBinary
@@ -109,6 +112,7 @@ export function createLocalModels() {
 
 export type LocalModels = ReturnType<typeof createLocalModels>
 
-/** Shows the detected path if none is saved, so that the user can see and change it. */
+/** Returns the saved paths. If none is saved for a program, the form shows the detected path, so that the user can
+ * see and change it. */
 const savedOrFound = (settings?: LocalCodexSettingsInfo): LocalRuntimePaths =>
   forEachLocalPath((name) => settings?.saved[name] || settings?.defaults[name])

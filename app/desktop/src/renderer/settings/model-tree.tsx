@@ -8,7 +8,7 @@ import {
 import { For } from 'solid-js'
 import { ForRecords } from '../ui/for-records.tsx'
 
-/** Read-only tree of all models in the registry, which the model pickers use. */
+/** Shows all agent clients, with their providers and models, as a tree. Nothing can be changed here. */
 export const ModelTree = (props: { registry: AgentRuntimeRegistry }) => (
   <section class="model-tree" aria-label="Agent Clients and Model Providers">
     <ForRecords each={props.registry.runtimes}>
@@ -52,7 +52,7 @@ export const ModelTree = (props: { registry: AgentRuntimeRegistry }) => (
   </section>
 )
 
-/** Label for the provider and model that generate images for this model. */
+/** Returns a text that says which provider and model generate images for the given model. */
 function settingsImageRouteLabel(
   registry: AgentRuntimeRegistry,
   runtimeId: AgentRuntimeId,

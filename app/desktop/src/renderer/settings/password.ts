@@ -6,7 +6,7 @@ import type { SettingsDialogProps } from './sections.ts'
 
 const EMPTY = { code: '', password: '', confirmation: '' }
 
-/** State of the password form. A change is confirmed by a code sent by e-mail. */
+/** Manages the form for a new password. The user confirms the change with a code that the cloud sends by email. */
 export function createPasswordChange(props: SettingsDialogProps) {
   const notices = createNotices()
   const requesting = notices.createAction()

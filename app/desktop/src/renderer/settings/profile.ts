@@ -8,7 +8,7 @@ import type { SettingsDialogProps } from './sections.ts'
 
 const FAILURE = 'Failed to save changes.'
 
-/** State of the basic settings: the user's display name and the language. */
+/** Manages the section with the basic settings: the user's display name and the language. */
 export function createProfile(props: SettingsDialogProps) {
   const notices = createNotices()
   const saving = notices.createAction()
@@ -32,11 +32,13 @@ export function createProfile(props: SettingsDialogProps) {
       const displayName = sending.values.displayName.trim()
       if (!displayName) throw new Error('Display name is required.')
       const { user } = await updateCurrentUser(props.session.session.token, { displayName })
-      // Use the current session, because the password may have been changed during the request.
+      // Use the session as it is now. The user may have changed the password during the request, which also changes
+      // the session.
       const session = { ...props.session, user }
       props.onSessionUpdated(session)
       sending.markStored()
-      // Only log a failure: the cloud has saved the name, and the next start loads it from there.
+      // If the session cannot be stored here, only log the error: the cloud has saved the name, and the next start
+      // loads it from there.
       await saveAuthSession(session, session.session.token).catch((error) =>
         logRendererEvent('warn', 'auth', 'session_not_stored', { message: messageOf(error) }),
       )

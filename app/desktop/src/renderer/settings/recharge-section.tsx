@@ -16,7 +16,7 @@ import './money.css'
 interface RechargeSectionProps {
   recharge: Recharge
   usage: Usage
-  /** Currency for the balances in the history. */
+  /** The currency in which the history shows the balance. */
   currency: Currency
 }
 

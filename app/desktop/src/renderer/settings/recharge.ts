@@ -7,15 +7,15 @@ import { type Currency, formatCents } from './amounts.ts'
 import type { SettingsDialogProps } from './sections.ts'
 import type { Usage } from './usage.ts'
 
-/** State of the recharge section. The payment itself happens in the system's browser: this section opens the payment
- * page and then refreshes the balance. */
+/** Manages the section in which the user adds money to the balance. The user pays on a web page in the system's
+ * browser. This section opens that page, and loads the new balance afterwards. */
 export function createRecharge(props: SettingsDialogProps, usage: Usage, currency: () => Currency) {
   const notices = createNotices()
   const starting = notices.createAction()
   const refreshing = notices.createAction()
   const [method, setMethod] = createSignal<RechargeMethod>('card')
   const [chosenAmount, setAmount] = createSignal(5)
-  /** URL of the last payment page that was opened. */
+  /** Address of the payment page that was opened last. */
   const [checkoutUrl, setCheckoutUrl] = createSignal<string>()
 
   const billing = () => usage.summary().billing

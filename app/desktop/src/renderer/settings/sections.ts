@@ -7,7 +7,7 @@ import type { TextKey } from '../text/texts.ts'
 export type SettingsSection =
   'basic' | 'security' | 'billing' | 'recharge' | 'pricing' | 'local-models' | 'models'
 
-/** Sections in the order of the navigation. */
+/** The sections of the settings, in the order in which the dialog lists them. */
 export const settingsSections: { id: SettingsSection; title: TextKey; subtitle: TextKey }[] = [
   { id: 'basic', title: 'basicSettings', subtitle: 'profileLanguageCache' },
   { id: 'security', title: 'securitySettings', subtitle: 'passwordVerification' },
@@ -20,14 +20,16 @@ export const settingsSections: { id: SettingsSection; title: TextKey; subtitle: 
 
 export interface SettingsDialogProps {
   open: boolean
-  /** Section to show when the dialog opens, or when it is requested again while open. */
+  /** The section that is shown when the dialog opens. If it is set again while the dialog is open, the dialog
+   * switches to it. */
   initialSection?: SettingsSection
   session: AuthSession
-  /** Registry used by all model pickers of the page. */
+  /** The agent clients, providers and models that all model pickers of the page offer. */
   modelRegistry: AgentRuntimeRegistry
-  /** Called when balance, usage and prices have been loaded. */
+  /** Called when the balance, the usage and the prices have been loaded. */
   onBillingSummaryUpdated: (summary: UsageSummary) => void
-  /** Called with the changed session after a new name or password. The settings store the session themselves. */
+  /** Called after the user has changed the name or the password, with the new session. The settings have stored it
+   * already. */
   onSessionUpdated: (session: AuthSession) => void
   onCustomModelsChanged: (models: WithKeyMark<CustomModelConfig>[]) => void
   onClose: () => void

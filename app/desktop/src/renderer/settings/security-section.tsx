@@ -19,8 +19,9 @@ export function SecuritySection(props: { password: PasswordChange; email: string
             autocomplete="one-time-code"
             value={form.code}
             onInput={(text) => {
-              // Set the raw text first, then the cleaned one. Otherwise the value might not change, and the input would
-              // keep the invalid characters.
+              // First set the text exactly as typed, then the cleaned code. If the user types a letter, the cleaned
+              // code stays the same. Without the first step, Solid would see no change and leave the letter in the
+              // field.
               setForm('code', text)
               setForm('code', text.replace(/\D/g, '').slice(0, 6))
             }}

@@ -20,10 +20,12 @@ import { SecuritySection } from './security-section.tsx'
 import { createUsage } from './usage.ts'
 import './settings-dialog.css'
 
-/** Settings dialog. Created once per sign-in, so that typed text is still there when the dialog opens again. */
+/** The settings dialog. It is created once after sign-in and not each time it opens, so that typed text is still
+ * there when the user opens it again. */
 export function SettingsDialog(props: SettingsDialogProps) {
   const [section, setSection] = createSignal<SettingsSection>('basic')
-  // Set the section before the dialog renders, because its navigation entry gets the focus.
+  // Select the section before the dialog is rendered. The dialog then focuses the entry of this section in its
+  // navigation.
   createComputed(
     on(
       () => props.open && props.initialSection,
@@ -32,7 +34,8 @@ export function SettingsDialog(props: SettingsDialogProps) {
   )
   const content = createSections(props)
 
-  /** Sections that were shown since the dialog opened. */
+  /** The sections that the user has seen since the dialog was opened. The data of a section is loaded when it is
+   * shown for the first time. */
   const shown = new Set<SettingsSection>()
   createEffect(() => {
     if (!props.open) return shown.clear()
@@ -64,7 +67,7 @@ export function SettingsDialog(props: SettingsDialogProps) {
   )
 }
 
-/** State of all sections, kept while they are not shown. */
+/** Creates the state of all sections. It is kept while a section is not shown. */
 function createSections(props: SettingsDialogProps) {
   const profile = createProfile(props)
   const password = createPasswordChange(props)

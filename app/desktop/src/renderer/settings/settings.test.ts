@@ -13,7 +13,8 @@ import { createUsage } from './usage.ts'
 
 const kit = useCloud()
 
-/** Opens a section with test props. Records all values passed to the callbacks. */
+/** Creates one section of the settings for a signed-in user. Records everything that the section reports to the
+ * page. */
 function open<Section extends object>(ann: AuthSession, make: (props: SettingsDialogProps) => Section) {
   const told: unknown[] = []
   const [session, setSession] = createSignal(ann)
@@ -37,7 +38,7 @@ function open<Section extends object>(ann: AuthSession, make: (props: SettingsDi
   )
 }
 
-/** Returns a function whose promise the test resolves later. */
+/** Returns a function for a fake operation, whose promise stays pending until the test calls `give`. */
 function later<Value>() {
   let give!: (value: Value) => void
   const answer = new Promise<Value>((resolve) => {
@@ -225,7 +226,7 @@ test('a test of one agent program does not speak on the page of the other, nor h
   local.form.type({ codexBinary: '/my/codex' })
   const testing = local.testLocalCodexConfig()
   local.setTab('claude-code')
-  // Simulates closing and reopening the dialog.
+  // Load the settings again, which is what happens when the user closes and reopens the dialog.
   await local.load()
   result.give({ ok: true, version: '1.2', settings: info('/my/codex') })
   await testing

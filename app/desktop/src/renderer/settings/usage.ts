@@ -5,7 +5,7 @@ import { previewUsageSummary, type UsageSummary } from '../models/usage.ts'
 import { getSubscriptionUsage } from '../models/usage-api.ts'
 import type { SettingsDialogProps } from './sections.ts'
 
-/** The user's balance, usage and prices, reloaded each time the dialog opens. */
+/** Loads the user's balance, usage and prices, each time the settings dialog is opened. */
 export function createUsage(props: SettingsDialogProps) {
   const [read, setRead] = createSignal<UsageSummary>()
   const [loading, setLoading] = createSignal(false)
@@ -13,8 +13,8 @@ export function createUsage(props: SettingsDialogProps) {
   const summary = createMemo(() => read() ?? previewUsageSummary())
   const questions = createStaleGuard()
 
-  /** Loads the summary. After a failure the previous one is kept, so that a balance that was paid does not seem to
-   * be lost. */
+  /** Loads the newest values. If that fails, the old ones stay visible. Otherwise the user might think that the
+   * balance is lost. */
   async function refreshUsage(): Promise<void> {
     const isNewest = questions.begin()
     setLoading(true)
@@ -41,7 +41,8 @@ export function createUsage(props: SettingsDialogProps) {
   )
 
   return {
-    /** Always a complete summary. Until the cloud has responded, its amounts and counts are placeholders. */
+    /** The user's balance, usage and prices. Until the cloud has responded, all numbers are placeholders: check
+     * `isKnown` before relying on them. */
     summary,
     isKnown: () => read() !== undefined,
     loading,

@@ -11,8 +11,8 @@ interface ColumnProps {
   children?: JSX.Element
 }
 
-/** Frame of both navigation columns, with a footer and an edge for resizing. A click into a collapsed column expands
- * it. */
+/** The frame of a navigation column (projects or tasks): its footer, and an edge that users drag to resize it. A
+ * click into a collapsed column expands it. */
 export function Column(props: ColumnProps) {
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the footer has a button for it
@@ -37,7 +37,7 @@ const KEY_STEP_PX = 16
 
 function ColumnResizer(props: { panel: Panel; layout: PanelLayout }) {
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a rule cannot be dragged or focused
+    // biome-ignore lint/a11y/useSemanticElements: an <hr> cannot be dragged or focused
     <div
       class="column-resizer"
       role="separator"

@@ -18,7 +18,7 @@ import type { Panel } from './panel-layout.ts'
 import { updateStatus } from './update-status.ts'
 import './panel-footer.css'
 
-/** State and callbacks of the account menu and the page buttons beside it. */
+/** Values and callbacks of the account menu, and of the buttons beside it that open other pages. */
 export interface AccountProps {
   profileMenuOpen: boolean
   userName: string
@@ -44,7 +44,7 @@ interface PanelFooterProps {
   panel: Panel
   collapsed: boolean
   onTogglePanel: (panel: Panel) => void
-  /** Set only for the project column. */
+  /** Set only for the project column, whose footer contains the account menu. */
   account?: AccountProps
 }
 

@@ -3,7 +3,7 @@ import { clampPanelWidth, createPanelLayout } from './panel-layout.ts'
 
 test('a column keeps to its limits and leaves room for the workspace', () => {
   const cases = [
-    // panel, requested, shell, other column, result
+    // Columns: panel, requested width, window width, width of the other column, expected result
     ['project', 131, 1440, 336, 180],
     ['project', 300.4, 1440, 336, 300],
     ['project', 900, 1440, 336, 340],

@@ -5,7 +5,7 @@ import './title-bar.css'
 
 interface AppTitlebarProps {
   title: string
-  /** Empty while the balance is unknown. */
+  /** The user's balance as a text. Empty while the balance is unknown. */
   balanceLabel: string
   balanceTitle: string
   balanceHighlighted: boolean

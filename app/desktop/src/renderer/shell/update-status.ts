@@ -1,15 +1,17 @@
 import type { UpdateState } from '@quillmere/domain/shell-records'
 import { clampPercent } from '../ui/labels.ts'
 
-/** Returns what the account menu shows about updates, and whether a click on its entry has an effect. */
+/** Returns what the account menu shows about updates of the application. `clickable` is true if a click on the menu
+ * entry has an effect. */
 export function updateStatus(state: UpdateState | undefined) {
   const status = state?.status ?? 'idle'
   const available = status === 'available' || status === 'downloaded'
-  // Errors of a mere check are hidden, because most are caused by a missing network.
+  // Show an error only if an update was found and could not be installed. If only the check for updates has failed,
+  // the usual cause is a missing network, which users need not be told.
   const failure = (status === 'error' && state?.availableVersion && state.error) || ''
   return {
     available,
-    /** Why the requested update could not be installed. */
+    /** Says why the update could not be installed. Empty if there was no error. */
     failure,
     downloading: status === 'downloading',
     busy: ['checking', 'downloading', 'installing'].includes(status),

@@ -23,7 +23,8 @@ import {
 import './auth-screen.css'
 
 interface AuthScreenProps {
-  /** Email address of a user whose session ended while they were signed in. */
+  /** Email address of the user whose session the cloud has just ended. The form then starts with it and says what
+   * happened. */
   sentAway?: string
   /** Called after the session has been stored. */
   onAuthenticated: (session: AuthSession) => void
@@ -43,7 +44,8 @@ export function AuthScreen(props: AuthScreenProps) {
   const [error, setError] = createSignal('')
   const [notice, setNotice] = createSignal(props.sentAway ? t('sessionEnded') : '')
   const cooldown = createCooldown()
-  /** Cancelled when the mode changes, so that late responses cannot change the form. */
+  /** Ignores the responses to earlier requests after the user has switched to another form, such as "Create
+   * account". */
   const staleGuard = createStaleGuard()
   let formElement!: HTMLFormElement
 
@@ -52,7 +54,7 @@ export function AuthScreen(props: AuthScreenProps) {
     setError('')
   }
 
-  /** Focuses the first empty field. */
+  /** Focuses the first empty field, or the first field if none is empty. */
   const focusFirstEmpty = () => {
     const inputs = [...formElement.querySelectorAll('input')]
     ;(inputs.find((input) => !input.value) ?? inputs[0])?.focus()
@@ -109,7 +111,8 @@ export function AuthScreen(props: AuthScreenProps) {
     setError('')
     const stillCounts = staleGuard.begin()
     try {
-      // Sign in even if the mode has changed in the meantime: the user requested it, and the service has accepted.
+      // Sign in even if the user has switched to another form meanwhile: they requested the sign-in, and the cloud
+      // has accepted it.
       props.onAuthenticated(await authenticate())
     } catch (error) {
       if (stillCounts()) setError(messageOf(error) || 'Authentication failed')
@@ -159,8 +162,8 @@ export function AuthScreen(props: AuthScreenProps) {
         placeholder={t('sixDigitCode')}
         value={form.verificationCode}
         onInput={(text) => {
-          // Set the typed text first. Otherwise, if the cleaned code stays the same, the field would keep the removed
-          // characters.
+          // First set the text exactly as typed, then the cleaned code. If the user types a space, the cleaned code
+          // stays the same. Without the first step, Solid would see no change and leave the space in the field.
           setForm('verificationCode', text)
           type('verificationCode')(text.replace(/\s/g, '').slice(0, 6))
         }}
@@ -194,7 +197,8 @@ export function AuthScreen(props: AuthScreenProps) {
             when={error()}
             fallback={
               <Show when={notice()}>
-                {/* Screen readers do not announce a status that is there from the start, so use an alert. */}
+                {/* This text is there from the start if a session has ended. Screen readers announce such a text only
+                    if it is an alert. */}
                 <p class="message selectable" role={props.sentAway ? 'alert' : 'status'}>
                   {notice()}
                 </p>

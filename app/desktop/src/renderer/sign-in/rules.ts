@@ -1,6 +1,7 @@
 import { createSignal, onCleanup } from 'solid-js'
 
-/** Validation of the account forms before anything is sent. Each check returns an error message, or an empty string. */
+/** Rules for the fields of the sign-in forms, checked before anything is sent. Each check returns an error message,
+ * or an empty string if the value is valid. */
 
 const EMAIL_PATTERN = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 const EMAIL_CODE_PATTERN = /^[0-9]{6}$/
@@ -15,7 +16,7 @@ export function checkEmail(email: string): string {
 
 export const isEmailCode = (code: string): boolean => EMAIL_CODE_PATTERN.test(code)
 
-/** Passwords are not trimmed, because spaces may be part of them. */
+/** Checks the length of a password. Spaces at its ends count, because they can be part of a password. */
 function checkPassword(label: string, password: string): string {
   if (!password) return `${label} is required.`
   return password.length < PASSWORD_MIN_LENGTH
@@ -33,7 +34,8 @@ export interface AuthForm {
   verificationCode: string
 }
 
-/** Returns the first error of the form. Before a code has been sent, a password reset needs only the email address. */
+/** Returns the first error of the form, or an empty string. For a password reset, only the email address is checked
+ * until the user has received a code. */
 export function checkAuthForm(mode: AuthMode, resetCodeSent: boolean, form: AuthForm): string {
   const email = checkEmail(normalizeEmail(form.email))
   if (email) return email
@@ -55,7 +57,7 @@ function checkConfirmation({ password, confirmPassword }: AuthForm): string {
   return confirmPassword === password ? '' : 'Passwords do not match.'
 }
 
-/** Counts down the seconds until another code can be requested. */
+/** Counts down the seconds until the user can request another code by email. */
 export function createCooldown() {
   const [seconds, setSeconds] = createSignal(0)
   let timer: ReturnType<typeof setInterval> | undefined

@@ -13,7 +13,7 @@ interface ActivityLogProps {
   onClose: () => void
 }
 
-/** Dialog with the newest entries of the activity log: directives to the team and its feedback. */
+/** A dialog with the messages between the user's main model and the agents of the team, up to a maximum number. */
 export const ActivityLog = (props: ActivityLogProps) => (
   <Dialog open={props.open} onClose={props.onClose} labelledBy="activity-log-title" class="activity-log">
     <LogContent {...props} />
@@ -84,7 +84,7 @@ function LogContent(props: ActivityLogProps) {
   )
 }
 
-/** Sender and receiver of an entry. */
+/** Shows who sent a message to whom. */
 export const Route = (props: { entry: StrikeTeamActivityEntry }) => (
   <span class="activity-route">
     <Actor name={props.entry.source} />

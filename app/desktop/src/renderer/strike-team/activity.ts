@@ -1,13 +1,13 @@
 import { fieldsOf, trimmedText } from '../models/usage-fields.ts'
 
-/** Entry of the activity log: a message between the main model and the team. */
+/** A message in the activity log: either an instruction from the main model to the team, or the team's response. */
 export interface StrikeTeamActivityEntry {
   id: string
   kind: 'directive' | 'feedback'
   source: string
   target: string
   body: string
-  /** Display text, which may be only a time of day. */
+  /** The time as it is shown. It can be a time of day without a date. */
   createdAt: string
   createdAtIso?: string
 }
@@ -28,13 +28,14 @@ function readEntry(value: unknown): StrikeTeamActivityEntry | undefined {
   return { id, kind, source, target, body, createdAt, ...(createdAtIso && { createdAtIso }) }
 }
 
-/** Merges logs, oldest entry first. If an id occurs several times, the last entry is used. */
+/** Combines several logs into one, the oldest message first. If the logs contain different versions of a message, the
+ * last one is used. */
 export function mergeStrikeTeamActivity(...groups: StrikeTeamActivityEntry[][]): StrikeTeamActivityEntry[] {
   const entries = new Map(groups.flat().map((entry) => [entry.id, entry]))
   return [...entries.values()].sort((left, right) => activityTimestamp(left) - activityTimestamp(right))
 }
 
-/** Returns a time for sorting. Entries that only have a time of day come before all others. */
+/** Returns a number by which messages are sorted. A message that has only a time of day comes before all others. */
 function activityTimestamp({ createdAt, createdAtIso }: StrikeTeamActivityEntry): number {
   const time = Date.parse(createdAtIso || createdAt)
   if (!Number.isNaN(time)) return time

@@ -9,7 +9,8 @@ import { t } from '../text/t.ts'
 import { AGENT_PHASES, type StrikeTeamAgentCard } from './agents.ts'
 import './agent-card.css'
 
-/** Delays of the entry animation: the cards appear one after another when the page opens. */
+/** When the page opens, the cards appear one after another. Duration of the animation, and the delay between two
+ * cards, in milliseconds. */
 const ENTER_MS = 620
 const ENTER_STEP_MS = 72
 

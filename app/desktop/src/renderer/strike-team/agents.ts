@@ -15,7 +15,7 @@ interface AgentProgress {
   updatedAt: string
   action: string
   latest: string
-  /** Agent or person that this agent waits for. */
+  /** The agent or the person whose work this agent has to wait for. */
   dependency?: string
   evidence?: string
 }
@@ -28,8 +28,8 @@ export interface StrikeTeamAgentCard extends AgentProgress {
 
 type DemoRow = [AgentStatus, AgentProgress['phase'], number, number, string, string]
 
-/** Demo data for the built-in roles, as no real agents run yet: status, phase, step, total steps, elapsed time, time
- * of the last update. */
+/** Progress that is shown for the built-in roles. This page is a preview, and no real agents run yet. The values are
+ * the status, the phase, the step, the number of steps, the time worked, and the time of the last update. */
 const demoAgents: Record<string, DemoRow> = {
   'A-01': ['WORKING', 'EXECUTE', 3, 5, '07:42', '12:42'],
   'A-02': ['WORKING', 'EXECUTE', 2, 4, '05:18', '12:44'],

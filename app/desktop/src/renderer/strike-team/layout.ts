@@ -1,4 +1,5 @@
-/** Grid with the command card in one block and eight other cells for the agents. */
+/** A grid for the cards of the page. The command card takes a block of several cells, and each of the eight agents
+ * has one cell. */
 interface StrikeTeamLayout {
   id: string
   columns: number
@@ -26,7 +27,8 @@ const layout = (
 
 export const DEFAULT_STRIKE_TEAM_LAYOUT = layout(4, 3, [3, 2], [2, 2])
 
-/** Available layouts. If several fit equally well, the first one is used. */
+/** The layouts from which the page selects the one that suits the window best. If several are equally good, the first
+ * one is used. */
 const STRIKE_TEAM_LAYOUTS = [
   layout(2, 7, [1, 5], [2, 3]),
   layout(3, 4, [2, 3], [2, 2]),
@@ -37,11 +39,11 @@ const STRIKE_TEAM_LAYOUTS = [
 export const GRID_GAP = 12
 export const MIN_AGENT_HEIGHT = 230
 const MIN_AGENT_WIDTH = 240
-/** Aspect ratio (width / height) of an agent's card. */
+/** Limits for the width of an agent's card divided by its height. */
 const STRIKE_TEAM_AGENT_ASPECT_RANGE = { min: 0.78, target: 1.3, max: 1.9 }
 
-/** Returns a penalty for a layout on a board of this size. Cards with a bad aspect ratio, narrow cards and scrolling
- * increase it. */
+/** Returns how badly a layout suits an area of the given size: the lower, the better. The number grows if the cards
+ * are narrow or have unusual proportions, and if the user would have to scroll. */
 function layoutScore({ columns, rows }: StrikeTeamLayout, width: number, height: number): number {
   const cellWidth = Math.max(1, width - GRID_GAP * (columns - 1)) / columns
   const cellHeight = Math.max(MIN_AGENT_HEIGHT, Math.max(1, height - GRID_GAP * (rows - 1)) / rows)

@@ -7,11 +7,12 @@ import {
 import { DEFAULT_AGENT_SELECTION_V2 } from '../models/lookup.ts'
 import { fieldsOf } from '../models/usage-fields.ts'
 
-/** Types of work, each with its own model. The built-in roles use these models. */
+/** Kinds of work, such as testing. For each of them, the user selects a model. The built-in roles use these models. */
 export type StrikeTeamModelRoute = 'script' | 'requirements' | 'testing' | 'solution' | 'architecture'
 export type StrikeTeamModelPool = Record<StrikeTeamModelRoute, AgentSelection>
 
-/** Default models. Work without a default model, or whose model is not available, uses the coordinator's model. */
+/** The models for each kind of work, until the user selects others. `undefined` stands for the coordinator's model.
+ * That model is also used if a default one is not available. */
 const DEFAULT_ROUTE_MODEL_IDS: Record<StrikeTeamModelRoute, string | undefined> = {
   script: 'gpt-5.6-terra-zevavaduvu',
   requirements: 'glm-5.2-openrouter',
@@ -27,7 +28,8 @@ interface StrikeTeamModelOption {
   selection: AgentSelection
 }
 
-/** Returns a key for the model of a selection. Parameters are ignored. */
+/** Returns a text that identifies a model. Selections that differ only in parameters, such as the effort level, have
+ * the same text. */
 export const strikeTeamModelOptionKey = ({ runtimeId, providerId, modelId }: AgentSelection): string =>
   [runtimeId, providerId, modelId].join('\u0001')
 
@@ -56,7 +58,7 @@ export const buildStrikeTeamModelOptions = (registry: AgentRuntimeRegistry): Str
     ),
   )
 
-/** Parses a stored selection. Returns `undefined` if its model is not available. */
+/** Reads a stored model selection. Returns `undefined` if it is invalid or if the model is not available. */
 export function resolvePoolSelection(
   value: unknown,
   registry: AgentRuntimeRegistry,
@@ -66,7 +68,8 @@ export function resolvePoolSelection(
   return result?.ok ? result.value.selection : undefined
 }
 
-/** Returns the stored models, with defaults for missing ones. Throws if no agent model is available. */
+/** Returns a model for each kind of work: the stored one if it is available, otherwise the default. Throws if no
+ * model can run as an agent. */
 export function normalizeStrikeTeamModelPool(
   value: unknown,
   coordinatorSelection: AgentSelection,

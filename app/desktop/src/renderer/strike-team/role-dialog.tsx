@@ -28,7 +28,8 @@ export function RoleDialog(props: RoleDialogProps) {
   const [form, setForm] = createStore({ presetId: 'product' as RolePresetId, ...presetFields('product') })
   const [selection, setSelection] = createSignal(props.page.selection)
 
-  /** Fills in the name and instructions of the preset, but keeps text that the user has changed. */
+  /** Selects a preset and fills in its name and instructions. If the user has changed one of these texts, that text
+   * stays. */
   const updateRolePreset = (presetId: RolePresetId) => {
     const before = presetFields(form.presetId)
     const next = presetFields(presetId)

@@ -13,10 +13,11 @@ import './strike-team-page.css'
 
 const BOOT_MS = 1320
 
-/** Preview of a team of agents that works on one task. Nothing is sent to an agent or to the cloud. */
+/** A preview of a page on which several agents work on one task as a team. Nothing is sent to agents or to the cloud
+ * yet. */
 export const StrikeTeamPage = (props: StrikeTeamPageProps) => (
   <section class="strike-team" aria-label={t('strikeTeamMode')}>
-    {/* Catches the error thrown if no agent model is available. */}
+    {/* Shows an error if there is no model that can run as an agent. */}
     <ErrorBoundary
       fallback={(error) => (
         <div class="strike-team-failure">

@@ -26,19 +26,19 @@ import {
 } from './roles.ts'
 
 export interface StrikeTeamPageProps {
-  /** Task of the team. To show another task, create a new page. */
+  /** The task that the team works on. It must not change: create a new page for another task. */
   parentTaskId: string
   sessionTitle: string
   contextLabel: string
-  /** Model of the coordinator, and the initial choice for a new role. */
+  /** The model that coordinates the team. A new role starts with the same model. */
   selection: AgentSelection
   models: KnownModels
   onOpenCustomModelSettings: () => void
   onClose: () => void
 }
 
-/** State of one task's team: its roles and its activity log. Both are stored only on this machine and shared by all
- * users who open the task here. */
+/** Manages the team of one task: its roles and its activity log. Both are stored only on this machine. They belong to
+ * the task, not to a user, so everybody who opens the task here sees the same team. */
 export function createStrikeTeam(props: StrikeTeamPageProps) {
   const task = cacheSafe(props.parentTaskId)
   const storedRoles = openDocument({
@@ -92,13 +92,14 @@ export function createStrikeTeam(props: StrikeTeamPageProps) {
     activeAgentCount: () => agents().filter(isActive).length,
     completedAgentCount: () => agents().filter(({ status }) => status === 'COMPLETED').length,
     currentObjective: () => objective() || latestDirective()?.body || t('strikeTeamDemoObjective'),
-    /** True if an objective was submitted since the page opened. */
+    /** True if the user has entered an objective since the page was opened. */
     hasNewObjective: () => objective() !== '',
 
     addRole(role: Pick<StrikeTeamRole, 'name' | 'presetId' | 'instructions' | 'selection'>): void {
       const createdAt = new Date().toISOString()
       storedRoles.change((stored) => {
-        // Store the built-in roles, too, when the first role is added.
+        // Until a role is added, the built-in roles are not stored. Store them together with the first added one,
+        // because otherwise they would disappear.
         const team = stored.length ? stored : builtInRoles()
         return [...team, { ...role, id: nextStrikeTeamRoleId(team), createdAt }]
       })

@@ -9,13 +9,14 @@ export interface BranchDiffLabel {
   targetBranch: string
 }
 
-/** Data that the task cards need besides the tasks themselves. Records are by task id. */
+/** Data that the task cards show besides the tasks themselves, by task id. */
 export interface TaskListContext extends TaskAttentionContext {
   taskGitInfo: Readonly<Record<string, TaskGitInfo>>
   taskWorkspaceBindings: Readonly<Record<string, TaskWorkspaceBinding>>
 }
 
-/** Returns `undefined` without a worktree, because there is no branch to compare yet. */
+/** Returns the label that compares a task's branch with its target branch. Returns `undefined` while the task has no
+ * worktree: then there is no branch to compare. */
 export function getBranchDiffLabel(gitInfo: TaskGitInfo | undefined): BranchDiffLabel | undefined {
   if (!gitInfo || gitInfo.targetExists === undefined) return undefined
   const kind = gitInfo.operationState?.conflictedFiles.length ? 'conflict' : getBranchDiffKind(gitInfo)

@@ -11,8 +11,7 @@ import { createTaskController, type TaskController } from './controller.ts'
 const kit = useCloud()
 const titles = (list: TaskController) => list.items().map(({ title }) => title)
 
-/** Creates a project with two workflows and opens the task list of the first one, which has tasks with the given
- * titles. */
+/** Creates a project with two workflows. The first one contains a task for each title, and its list is opened. */
 async function open(person: AuthSession, ...tasks: string[]) {
   const { token } = person.session
   const guest = kit.person('bob')
@@ -44,7 +43,7 @@ async function open(person: AuthSession, ...tasks: string[]) {
     return { ...controller, selectWorkflow }
   })
   await settled(list)
-  /** Returns the total change in the number of open tasks, over all workflows. */
+  /** Returns by how much the number of open tasks has changed in all workflows together. */
   const delta = () => onActiveTaskDelta.mock.calls.reduce((sum, [, step]) => sum + step, 0)
   return { list, made, memory, project, first, second, guest, delta }
 }
@@ -81,7 +80,7 @@ test('the task that was open last opens again also where a filter hides it, unti
   list.setStatusFilter('active')
   await settled(list)
   expect([titles(list), list.active()?.status]).toEqual([['New'], 'finished'])
-  // The filter already hid the task, so an update must not close it.
+  // The finished task is open, but hidden by the filter. Updating it must not close it.
   await list.refreshOne(done.id)
   await list.syncBranch(done, ' task/other ')
   expect([titles(list), list.active()?.workingBranch]).toEqual([['New'], 'task/other'])
@@ -132,7 +131,7 @@ test('actions move the count of open tasks and reach only the list of their work
   await Promise.all([saving, finishing])
   await settled(list)
   expect([titles(list), list.active(), delta()]).toEqual([[], undefined, 1])
-  // The turn of a task may end while another workflow is open.
+  // An agent's turn can end, and report a new branch, while the user has another workflow open.
   expect((await list.syncBranch(made.One!, 'task/moved')).workingBranch).toBe('task/moved')
   expect(titles(list)).toEqual([])
 })

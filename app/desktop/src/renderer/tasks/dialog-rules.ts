@@ -2,7 +2,8 @@ import type { Task } from '@quillmere/domain/cloud-records'
 import { normalizeOriginRemoteBranch } from '@quillmere/domain/origin-branch'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 
-/** Returns the remote branch with the name of the working branch. Throws if the name is not valid. */
+/** Returns the branch on origin that has the same name as the working branch: "origin/fix" for "fix". Throws if the
+ * name is invalid. */
 export function defaultTaskTrackingBranch(workingBranch: string): string {
   const name = workingBranch
     .trim()
@@ -11,8 +12,8 @@ export function defaultTaskTrackingBranch(workingBranch: string): string {
   return name && normalizeOriginRemoteBranch(`origin/${name}`)
 }
 
-/** Returns the remote branch that a task tracks: the given one under "origin/", or the one with the name of the working
- * branch if none is given. */
+/** Returns the branch on origin that the task is pushed to, such as "origin/fix". If `value` is empty, that is the
+ * branch with the same name as the working branch. */
 export function normalizeTaskTrackingBranch(value: string | undefined, workingBranch: string): string {
   const name = (value ?? '')
     .trim()
@@ -23,14 +24,16 @@ export function normalizeTaskTrackingBranch(value: string | undefined, workingBr
   return normalizeOriginRemoteBranch(name.startsWith('origin/') ? name : `origin/${name}`)
 }
 
-/** Returns the source branch as the dialog shows it: the remote branch of that name, if there is one. */
+/** Returns the branch from which the task was started, as the dialog shows it. If origin has a branch with this name,
+ * that is "origin/" and the name. */
 export function branchValueForTask(task: Task, remoteBranches: readonly string[]): string {
   const source = task.sourceBranch || 'main'
   const remote = `origin/${source}`
   return !source.startsWith('origin/') && remoteBranches.includes(remote) ? remote : source
 }
 
-/** Returns a key that changes whenever the dialog has to read the binding again. */
+/** Returns a text that changes whenever a different repository, worktree or machine is stored for the task. The
+ * dialog then updates its workspace fields. */
 export function workspaceBindingKey({
   taskId,
   updatedAt,

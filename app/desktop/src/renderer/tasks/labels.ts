@@ -2,10 +2,11 @@ import { type Task, type TaskStatus, type TaskType, taskStatuses } from '@quillm
 import { t } from '../text/t.ts'
 import type { BranchDiffKind, TaskStatusFilter } from './rules.ts'
 
-/** The status filters that the task column offers. */
+/** The statuses by which users can filter the tasks. */
 export const TASK_STATUS_FILTER_OPTIONS = ['all', 'active', 'finished', 'archived'] as const
 
-/** Newer versions of the service may send unknown statuses, which are shown as they are. */
+/** Returns the label of a status. A newer version of the cloud may send a status that this version does not know.
+ * Such a status is shown as it is. */
 export const formatTaskStatus = (status: TaskStatus): string =>
   taskStatuses.includes(status) ? t(status) : status
 
@@ -15,7 +16,7 @@ export const formatTaskStatusFilter = (status: TaskStatusFilter): string =>
 export const formatTaskType = (type: TaskType | undefined): string =>
   t(type === 'test' ? 'testTaskShort' : 'devTaskShort')
 
-/** Returns the title of a task or workflow, preceded by its number if it has one. */
+/** Returns the title of a task or workflow with its number, if it has one: "#12 Title". */
 export const formatDisplayTitle = (title: string, displayNo?: number): string =>
   displayNo !== undefined && displayNo >= 1 ? `#${displayNo} ${title.trim()}` : title.trim()
 
@@ -26,7 +27,7 @@ export const formatOwnerEmailTip = (task: Task): string => task.ownerEmail || fo
 export const formatOwnerAriaLabel = (task: Task): string =>
   `${t('owner')}: ${[formatOwnerName(task), task.ownerEmail].filter(Boolean).join(', ')}`
 
-/** Texts for the state of a task's branch compared with its target, or for a conflict. */
+/** Labels that compare a task's branch with its target branch, or that report a merge conflict. */
 export const LABEL_TEXT: Record<BranchDiffKind | 'conflict', string> = {
   synced: 'Synced',
   behind: 'Behind',

@@ -2,7 +2,8 @@ import { createSignal } from 'solid-js'
 import { t } from '../text/t.ts'
 import { type OriginMismatch, settleOrigin } from './origin-mismatch.ts'
 
-/** Lets the user choose whether a checkout keeps its origin or gets the project's repository URL. */
+/** Shown if the origin of a local repository is not the project's repository URL. The user chooses whether the
+ * repository keeps its origin or gets the project's URL. */
 export function OriginChoice(props: OriginMismatch) {
   const [isChanging, setChanging] = createSignal(false)
   async function settle(stays: boolean): Promise<void> {

@@ -7,9 +7,9 @@ import { formatRepositoryLabel } from '../projects/labels.ts'
 import { t } from '../text/t.ts'
 import { ask } from '../ui/question.ts'
 
-/** A checkout whose origin is not the project's repository. */
+/** Describes a local repository (`path`) whose Git remote "origin" is not the project's repository. */
 export interface OriginMismatch extends Omit<OriginDecision, 'stays'> {
-  /** URL of the checkout's origin. */
+  /** URL of the remote "origin" in the local repository. */
   origin: string
 }
 
@@ -19,12 +19,13 @@ export const originMismatchText = ({ origin, repositoryUrl }: OriginMismatch) =>
     repository: formatRepositoryLabel(repositoryUrl),
   })
 
-/** Incremented after each decision, which makes earlier checks of an origin outdated. */
+/** Counts the user's decisions about such repositories. When the count changes, results of earlier checks are
+ * outdated, and open dialogs check their repository again. */
 const [settledOrigins, setSettledOrigins] = createSignal(0)
 
 export { settledOrigins }
 
-/** Applies the user's decision. Shows the reason if that fails. */
+/** Applies the user's decision whether a repository keeps its origin. If that fails, a dialog says why. */
 export async function settleOrigin(decision: OriginDecision): Promise<void> {
   const answer = await getBridge()
     ?.workspace.settleOrigin(decision)

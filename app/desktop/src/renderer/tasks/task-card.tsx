@@ -33,7 +33,7 @@ import './task-card.css'
 interface TaskCardProps {
   task: Task
   list: TaskCards
-  /** Current time, for relative dates. */
+  /** The current time, with which the card computes texts such as "5 minutes ago". */
   now: number
 }
 
@@ -47,7 +47,7 @@ export function TaskCard(props: TaskCardProps) {
   const attention = createMemo(() => getTaskAttentionState(task(), props.list.context))
   const binding = () => ofTask(props.list.context.taskWorkspaceBindings, task().id)
   const branchDiff = createMemo(() => getBranchDiffLabel(ofTask(props.list.context.taskGitInfo, task().id)))
-  /** Pins are shown, and can be changed, only in the user's own list. */
+  /** Pins are visible only in the list of the user's own tasks. */
   const showTopActions = () => tasks.filter() === 'mine'
   const title = () => formatDisplayTitle(task().title, task().displayNo)
   const select = () => {
@@ -158,7 +158,7 @@ function BranchDiff(props: { label: BranchDiffLabel }) {
         bindTooltip(label, () => t('taskGitStatusUpstream', { branch: props.label.targetBranch }))
       }
       class={`tag branch-diff ${props.label.kind}`}
-      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard reaches its tip, too
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must reach its tooltip
       tabindex="0"
     >
       {markBidi(props.label.text)}

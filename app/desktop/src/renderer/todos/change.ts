@@ -1,7 +1,7 @@
 import type { TaskTodo, TodoStatus } from '@quillmere/domain/cloud-records'
 import type { TaskTodoController } from './controller.ts'
 
-/** Changes the status or the owner of a todo. Never rejects: the list shows the error. */
+/** Changes the status or the owner of a todo. Never rejects, because the list of todos shows the error. */
 export async function changeTodo(
   todos: TaskTodoController,
   todo: TaskTodo,

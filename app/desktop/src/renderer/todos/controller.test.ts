@@ -21,7 +21,7 @@ async function open(person: AuthSession) {
     repositoryUrl: 'u',
     projectRules: '',
     preferredLanguage: 'en-US',
-    // An invited person without an account cannot own todos.
+    // "invited@example.com" belongs to nobody yet. Only people with an account can own todos.
     memberEmails: [guest.user.email, 'invited@example.com'],
   })
   const workflow = await createWorkflow(token, project.id, { name: 'W', description: '', workflowRules: '' })

@@ -9,11 +9,11 @@ interface FilterGroupProps<Value extends string> {
   onChoose: (value: Value) => void
 }
 
-/** Labelled group of filter buttons for one field. */
+/** A label and the buttons that filter the todos by one field, such as the priority. */
 export const FilterGroup = <Value extends string>(props: FilterGroupProps<Value>) => (
   <div class="todo-filter">
     <span class="label">{props.label}</span>
-    {/* biome-ignore lint/a11y/useSemanticElements: a fieldset takes no part in the grid */}
+    {/* biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out by the grid */}
     <div class="segments" role="group" aria-label={props.label}>
       <For each={props.options}>
         {({ value, label }) => (
@@ -26,13 +26,14 @@ export const FilterGroup = <Value extends string>(props: FilterGroupProps<Value>
   </div>
 )
 
-/** Filter for several values of one field. If none is selected, all values match. */
+/** Creates a filter by one field, in which the user can select several values. If no value is selected, the filter
+ * has no effect. */
 export function createValueFilter<Value extends string>(initial: readonly Value[] = []) {
   const [chosen, setChosen] = createSignal(initial)
   return {
     chosen,
     clear: () => void setChosen([]),
-    /** Props for the `FilterGroup` of this filter. */
+    /** The state and the click handler for a `FilterGroup` component. */
     group: {
       isActive: (value: Value | 'all') => (value === 'all' ? !chosen().length : chosen().includes(value)),
       onChoose: (value: Value | 'all') => void setChosen((selected) => toggleFilter(selected, value)),

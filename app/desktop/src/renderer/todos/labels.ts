@@ -47,7 +47,7 @@ export function kindTitle(kind: TodoKind): string {
   return kind === 'improvement' ? 'Improvement' : 'Task'
 }
 
-/** Text fields of a todo, with their column widths in the table. */
+/** The text fields of a todo. `width` is the width of the field's column in the table, in pixels. */
 const description = { field: 'detail', label: 'Description', width: 320 } as const
 const progress = { field: 'currentProgress', label: 'Current progress', width: 240 } as const
 const evidence = [
@@ -59,7 +59,7 @@ const evidence = [
 export const todoTexts = [description, ...evidence, progress]
 export const todoTextColumns = [description, progress, ...evidence]
 
-/** Label of the todo's task. */
+/** Returns the number and the title of the task that a todo belongs to. */
 export function taskLabel({ taskDisplayNo, taskTitle, taskId }: TaskTodo): string {
   if (!taskTitle) return `Task ${taskId.slice(0, 8)}`
   return taskDisplayNo ? `#${taskDisplayNo} ${taskTitle}` : taskTitle
@@ -87,7 +87,7 @@ export const creatorLabel = ({ creatorName, creatorEmail }: TaskTodo): string =>
 
 export const optionalTodoText = (value: string | undefined): string => value?.trim() || '-'
 
-/** Returns two letters to show in place of a profile picture. */
+/** Returns the initials of a member, which are shown in place of a picture. */
 export function memberInitials(member: Partial<ProjectMember>): string {
   const label = projectMemberDisplayLabel(member)
   const words = label.split(/\s+/).filter(Boolean)

@@ -20,7 +20,7 @@ interface TodoOwnerPickerProps {
   disabled: boolean
 }
 
-/** Shows the owner of a todo, with a menu to assign it to another member. */
+/** A button with the owner of a todo. It opens a list of members to whom the user can assign the todo. */
 export function TodoOwnerPicker(props: TodoOwnerPickerProps) {
   let button!: HTMLButtonElement
   const [open, setOpen] = createSignal(false)
@@ -124,7 +124,7 @@ function OwnerMenu(props: TodoOwnerPickerProps & { button: HTMLElement; onClose:
           role="listbox"
           tabindex="-1"
           aria-label={`Owner for ${props.todo.title}`}
-          // Keep the focus in the search field.
+          // Prevent the press from taking the focus from the search field.
           onMouseDown={(event) => event.preventDefault()}
         >
           <For each={filteredMembers()} fallback={<p class="message">{emptyMessage()}</p>}>

@@ -7,7 +7,7 @@ import type {
 } from '@quillmere/domain/cloud-records'
 import { compareCreatedDesc } from '../lib/newest-first.ts'
 
-/** The user's own todos in the project, those of the active task, or all of the project. */
+/** Which todos are shown: the user's own todos in the project, those of the open task, or all todos of the project. */
 export type TodoScope = 'mine' | 'task' | 'project'
 
 export interface TaskContext {
@@ -20,7 +20,7 @@ export const TASK_TODO_PAGE_SIZE = 20
 
 // Contexts
 
-/** Returns `undefined` unless all three ids are known. */
+/** Returns the ids of the open task, its project and its workflow. Returns `undefined` if one of them is empty. */
 export const currentTaskContext = (
   projectId: string,
   workflowId: string,
@@ -38,7 +38,8 @@ export const selectTodoScopeValue = <T>(scope: TodoScope, mine: T, task: T, proj
 
 // Order
 
-/** Sorts by status, priority and creation time. Todos in progress come first, blocked ones after the resolved ones. */
+/** Sorts todos by status, then by priority, then by creation time. The order of the statuses is: in progress, to do,
+ * resolved, blocked. */
 export const sortTaskTodos = (todos: readonly TaskTodo[]): TaskTodo[] =>
   todos.toSorted(
     (left, right) =>
@@ -52,15 +53,15 @@ function taskTodoStatusPriority(status: TodoStatus): number {
   return index < 0 ? 3 : index
 }
 
-/** Returns 3 for the highest priority, 0 without a priority. */
+/** Returns 3 for the highest priority (p0), 1 for the lowest (p2), and 0 if there is none. */
 const taskTodoPriorityScore = (priority: TodoPriority | undefined): number =>
   ['p2', 'p1', 'p0'].indexOf(priority ?? '') + 1
 
 export const isOpenTaskTodo = (status: TodoStatus): boolean => status === 'todo' || status === 'in_progress'
 
-// Filters of the views
+// Filters
 
-/** Adds a value to the selection or removes it. "all" clears the selection. */
+/** Returns the selected values with one value added, or removed if it was selected. "all" removes all values. */
 export function toggleFilter<Value extends string>(
   selected: readonly Value[],
   value: Value | 'all',
@@ -69,7 +70,7 @@ export function toggleFilter<Value extends string>(
   return selected.includes(value) ? selected.filter((other) => other !== value) : [...selected, value]
 }
 
-/** An empty list or text matches all todos. */
+/** The filters of the table. An empty field has no effect. */
 export interface TaskTodoTableFilters {
   priorities: readonly TodoPriority[]
   kinds: readonly TodoKind[]

@@ -12,7 +12,8 @@ interface StatusSelectProps {
   disabled: boolean
 }
 
-/** Menu to change the status of a todo. After a failed change it shows the stored status again. */
+/** A menu with which the user changes the status of a todo. If the change fails, the menu shows the old status
+ * again. */
 export const StatusSelect = (props: StatusSelectProps) => (
   <select
     class="input todo-status-select"

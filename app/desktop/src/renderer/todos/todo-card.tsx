@@ -21,7 +21,7 @@ interface TodoCardProps {
   readOnly: boolean
   checkDisabled: boolean
   isAgentStopped: boolean
-  /** Called with an empty id to close the details. */
+  /** Called when the user opens or closes the details of a todo. The id is empty if they are closed. */
   onSelect: (todoId: string) => void
   onCheckImplementation: (todo: TaskTodo) => void
 }

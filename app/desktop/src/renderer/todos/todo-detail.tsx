@@ -23,17 +23,18 @@ import { TodoTag } from './todo-tag.tsx'
 import './todo-detail.css'
 
 interface TaskTodoDetailPanelProps {
-  /** The selected todo. The panel closes when the todo is removed from the list. */
+  /** The todo whose details are shown. When it disappears from the list, the panel closes. */
   todo: TaskTodo
   todos: TaskTodoController
-  /** True if the todo can be neither changed nor deleted. */
+  /** True if the user can neither change nor delete the todo. */
   readOnly: boolean
-  /** True if the panel covers the list, which otherwise shows the errors of changes. */
+  /** True if the panel covers the list of todos. The panel then shows errors itself, which are otherwise shown in the
+   * list. */
   coversList: boolean
   onClose: () => void
 }
 
-/** Panel with all details of one todo. */
+/** A panel with all fields of one todo. */
 export function TaskTodoDetailPanel(props: TaskTodoDetailPanelProps) {
   let panel!: HTMLElement
   const titleId = createUniqueId()
@@ -54,7 +55,7 @@ export function TaskTodoDetailPanel(props: TaskTodoDetailPanelProps) {
       isDestructive: true,
     }
     if (fixed() || !(await ask(question)) || fixed()) return
-    // The list shows the error.
+    // Ignore the error here: the list of todos shows it.
     await props.todos.destroy(id).catch(() => {})
   }
   const record = () => [

@@ -15,7 +15,7 @@ import {
 import { StatusSelect } from './status-select.tsx'
 import { TodoTag } from './todo-tag.tsx'
 
-/** Columns in the order of the cells in `TodoRow`. */
+/** The columns of the table. `TodoRow` renders the cells in the same order. */
 export const columns = [
   { name: '#', width: 44 },
   { name: 'Status', width: 112 },
@@ -42,7 +42,7 @@ interface TodoRowProps {
 }
 
 export const TodoRow = (props: TodoRowProps) => (
-  // Add 1 for the row with the column headings.
+  // Row numbers start at 1, and row 1 contains the column headings. So the first todo is row 2.
   <tr
     classList={{ selected: props.selected }}
     data-status={props.todo.status}

@@ -2,7 +2,7 @@ import type { TodoKind, TodoPriority, TodoStatus } from '@quillmere/domain/cloud
 import type { JSX } from 'solid-js'
 import './todo-tag.css'
 
-/** Tag or dot in the colour of a status, priority or kind. */
+/** A todo's status, priority or kind as a coloured label, or as a coloured dot if `dot` is set. */
 export const TodoTag = (props: {
   value: TodoStatus | TodoPriority | TodoKind
   dot?: boolean

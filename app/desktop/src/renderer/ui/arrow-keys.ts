@@ -1,4 +1,5 @@
-/** Moves the focus through a column of controls with Up, Down, Home and End. Continues at the other end. */
+/** Moves the focus through a column of controls with Up, Down, Home and End. After the last control comes the first
+ * one again. */
 export function moveFocusInColumn(event: KeyboardEvent, items: HTMLElement[]): void {
   const at = items.indexOf(document.activeElement as HTMLElement)
   const next = {

@@ -2,8 +2,8 @@ import { createSignal, onCleanup } from 'solid-js'
 
 const COPIED_MS = 1200
 
-/** Copies texts to the clipboard. After a copy, `copied` briefly returns the text's name, or the text itself if it has
- * no name. Otherwise it returns an empty string. */
+/** Copies texts to the clipboard and tells for a moment which one was copied. `copied` then returns the name passed
+ * to `copy`, or the text itself if no name was passed. Otherwise it returns an empty string. */
 export function createCopy() {
   const [copied, setCopied] = createSignal('')
   let timer: ReturnType<typeof setTimeout> | undefined

@@ -9,15 +9,15 @@ interface DialogProps {
   /** Id of the element that names the dialog. */
   labelledBy: string
   describedBy?: string
-  /** For messages that need an immediate reaction. */
+  /** True for a message that needs an immediate reaction. The dialog then has the role "alertdialog". */
   isAlert?: boolean
   class?: string
   children: JSX.Element
 }
 
-/** A modal box that keeps the focus until it closes: by Escape, by its own controls, or by a press outside. A press
- * outside does not close it once the user has typed into a form in it. An element with `data-autofocus` is focused
- * first. */
+/** A modal dialog that keeps the focus until it closes. It closes on Escape, by its own buttons, or on a click
+ * outside. After the user has typed into a form in the dialog, a click outside no longer closes it, so that the text
+ * is not lost. An element with `data-autofocus` gets the focus first. */
 export function Dialog(props: DialogProps) {
   return (
     <Show when={props.open}>
@@ -26,10 +26,12 @@ export function Dialog(props: DialogProps) {
   )
 }
 
-/** Open dialogs, the newest last. Only the newest keeps the focus, since a question may open above a dialog. */
+/** The open dialogs, the newest last. Only the newest one keeps the focus inside, because a question can open above
+ * another dialog. */
 const openDialogs: HTMLElement[] = []
 
-// Not a native modal dialog, which would make pickers at the end of the document inert.
+// Not a native modal dialog: everything outside one is inert, including the pickers that this page adds at the end of
+// the document.
 function OpenDialog(props: DialogProps) {
   let panel!: HTMLDivElement
   let typedIn: Element | null = null
@@ -69,7 +71,8 @@ function OpenDialog(props: DialogProps) {
         if (event.detail > 1) return event.preventDefault()
         const isTyped = typedIn?.isConnected
         if (!isTyped) props.onClose()
-        // Otherwise the press would take the focus from the form, or from the element that has just got it back.
+        // Prevent the press from moving the focus. If the dialog stays open, the form keeps the focus. If the dialog
+        // has closed, the focus has just returned to the element that had it before.
         if (isTyped || !panel.isConnected) event.preventDefault()
       }}
     >

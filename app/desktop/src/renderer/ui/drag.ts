@@ -1,13 +1,13 @@
 interface Drag {
-  /** Called with the distance in pixels from the start of the press. */
+  /** Called with the distance in pixels from the point where the drag began. */
   onMove: (x: number, y: number) => void
   onEnd: () => void
 }
 
 let end: (() => void) | undefined
 
-/** Follows a pointer from its press until it is released or cancelled, even outside the window. Only one drag runs at a
- * time. The returned function ends it early, for an owner that is disposed. */
+/** Follows the pointer after a press until it is released or the drag is cancelled, even outside the window. A new
+ * drag ends the previous one. The returned function ends this drag early: call it when the component is disposed. */
 export function startDrag(press: PointerEvent, drag: Drag): () => void {
   end?.()
   const handle = press.target instanceof Element ? press.target : undefined

@@ -2,22 +2,23 @@ import { onMount, Show } from 'solid-js'
 import { t } from '../text/t.ts'
 import type { EditConflict } from './edited.ts'
 
-/** Throws if the user has not yet chosen which text to keep. */
+/** Throws if somebody else has changed one of the texts and the user has not chosen yet which version to keep. */
 export function assertNoEditConflict(...texts: EditConflict[]): void {
   if (texts.some(({ theirs }) => theirs() !== undefined)) throw new Error(t('notSavedOverOthers'))
 }
 
-/** Resolves the conflict and focuses the "Save" button, because the pressed button disappears. */
+/** Returns a click handler that resolves the conflict. The clicked button disappears, so the form's "Save" button
+ * gets the focus. */
 const answering = (answer: () => void) => (event: { currentTarget: HTMLButtonElement }) => {
   const save = event.currentTarget.form?.querySelector<HTMLElement>('[type=submit]')
   answer()
   save?.focus()
 }
 
-/** Shown below a text that somebody else has changed while the user was editing it. */
+/** Asks which version to keep. Shown below a text that somebody else has changed while the user was editing it. */
 export const EditConflictPrompt = (props: { text: EditConflict }) => (
   <Show when={props.text.theirs() !== undefined}>
-    {/* Scroll into view: the prompt appears after a press on "Save", and the text may be further down. */}
+    {/* Scroll the prompt into view: it appears after a click on "Save", and its text field may be out of view. */}
     <div ref={(question) => onMount(() => question.scrollIntoView({ block: 'nearest' }))} class="field">
       <p class="message warning" role="alert">
         {t('textChangedElsewhere')}

@@ -8,9 +8,9 @@ export interface EditConflict {
   keepMine: () => void
 }
 
-/** Makes a stored text editable. Once the user has edited the text, a newer record no longer replaces it. If others
- * have changed the stored text meanwhile, the returned conflict shows that, so that their text is not silently
- * replaced. */
+/** Makes a stored text editable. Once the user has edited the text, a newer stored version no longer replaces it. If
+ * somebody else has changed the stored text meanwhile, `conflict` returns their version, so that saving does not
+ * silently overwrite it. */
 export function createEdited<Value extends string>(stored: () => Value) {
   const [edited, setEdited] = createSignal<{ value: Value; from: Value }>()
   const value = () => edited()?.value ?? stored()

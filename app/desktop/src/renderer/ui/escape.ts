@@ -4,12 +4,12 @@ interface EscapeEntry {
   onClose: () => void
 }
 
-/** Open parts of the page that close on Escape, the newest last. */
+/** Dialogs, menus and other open parts of the page that close on Escape, the newest last. */
 const open: EscapeEntry[] = []
 
-/** Closes only the newest entry. No other listener on the page gets the event. */
+/** Closes the newest open part and stops the event, so that the same key press does not close another one. */
 function handleEscape(event: KeyboardEvent): void {
-  // During a composition, Escape belongs to the input method: it discards a syllable.
+  // While an input method composes a character, Escape discards that character and closes nothing.
   if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return
   const newest = open.at(-1)
   if (!newest) return
@@ -28,7 +28,8 @@ function registerEscapeClose(entry: EscapeEntry): () => void {
   }
 }
 
-/** Closes this part of the page on Escape while it is the newest one open. */
+/** Closes a part of the page on Escape while `enabled` returns true. If several parts are open, only the newest one
+ * closes. */
 export function useEscapeClose(enabled: () => boolean, onClose: () => void): void {
   const entry = { onClose }
   createEffect(() => {

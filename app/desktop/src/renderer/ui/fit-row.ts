@@ -1,7 +1,7 @@
 import { onCleanup, onMount } from 'solid-js'
 
-/** Keeps a row on one line, whatever its texts, font and width. While the row is too wide, elements with `data-spare`
- * are hidden, the lowest number first. */
+/** Keeps a row on one line, whatever its texts, font and width. While the row is too wide, its elements with
+ * `data-spare` are hidden, those with the lowest number first. */
 export function fitRow(row: HTMLElement): void {
   const fit = () => {
     const words = [...row.querySelectorAll('[data-spare]')]

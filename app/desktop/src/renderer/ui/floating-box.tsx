@@ -8,7 +8,8 @@ interface FloatingBoxProps extends JSX.HTMLAttributes<HTMLDivElement> {
   width: number
 }
 
-/** A box next to a control. Elements around the control cannot clip it. Render it only while it is open. */
+/** A box next to a control. It is added at the end of the document, so that a scrolling list around the control
+ * cannot clip it. Render it only while it is open. */
 export const FloatingBox = (props: FloatingBoxProps) => (
   <Portal>
     <PlacedBox {...props} />

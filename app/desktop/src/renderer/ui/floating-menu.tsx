@@ -10,8 +10,8 @@ interface FloatingMenuProps extends MenuProps {
   widthPx?: number
 }
 
-/** A menu next to its button. A list around the button cannot clip it. Closes when the button is scrolled away or the
- * window is resized. */
+/** A menu next to its button. It is added at the end of the document, so that a scrolling list around the button
+ * cannot clip it. The menu closes when the button is scrolled away or the window is resized. */
 export function FloatingMenu(props: FloatingMenuProps) {
   return (
     <Portal>
@@ -33,8 +33,8 @@ function PlacedMenu(props: FloatingMenuProps) {
   onMount(() => {
     const top = () => button.getBoundingClientRect().top
     const openedAt = top()
-    // Close only if the button has moved. A scroll event may be left over from focusing the button, and a conversation
-    // scrolls by itself when a new card appears.
+    // Close the menu only if the button has moved. Focusing the button can cause a late scroll event, and a
+    // conversation scrolls to its end when a new card appears.
     const follow = ({ target }: Event) => {
       if ((target as Node).contains(button) && Math.abs(top() - openedAt) > 1) props.onClose()
     }

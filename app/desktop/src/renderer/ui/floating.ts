@@ -3,11 +3,11 @@ import { type Accessor, createSignal, onCleanup, onMount } from 'solid-js'
 export type Placement = 'up' | 'down'
 
 interface FloatingPopoverInput {
-  /** Position of the trigger in the window. */
+  /** Position of the control that opens the popover, relative to the window. */
   anchor: { top: number; bottom: number; left: number }
   viewportWidth: number
   viewportHeight: number
-  /** Height of the whole content, including what is scrolled out of view. */
+  /** Height of the popover's whole content, including what is scrolled out of view. */
   popoverHeight: number
   preferredPlacement: Placement
   preferredWidth: number
@@ -21,14 +21,15 @@ interface FloatingPopoverLayout {
   maxHeight: number
 }
 
-/** Pixels between the popover and the edges of the window, and between the popover and its trigger. */
+/** Distances in pixels: `EDGE` between the popover and the window's edges, `GAP` between the popover and the control
+ * that opens it. */
 const EDGE = 8
 const GAP = 6
 
 export const clamp = (value: number, min: number, max: number): number => Math.min(Math.max(value, min), max)
 
-/** Places the popover next to its trigger and inside the window: on the preferred side if the content fits there,
- * otherwise on the side with more room. */
+/** Places a popover next to the control that opens it, and inside the window. Uses the preferred side (above or
+ * below) if the content fits there, otherwise the side with more room. */
 function calculateFloatingPopoverLayout(input: FloatingPopoverInput): FloatingPopoverLayout {
   const { anchor, viewportWidth, viewportHeight, popoverHeight, preferredPlacement } = input
   const inside = Math.max(0, viewportHeight - 2 * EDGE)
@@ -60,17 +61,17 @@ interface FloatingOptions {
   popover: () => HTMLElement
   preferredPlacement: () => Placement
   preferredWidth: (viewportWidth: number) => number
-  /** Aligns the popover with the end of the trigger instead of its start. */
+  /** Aligns the popover's right edge with the control's right edge. By default the left edges are aligned. */
   align?: 'end'
 }
 
-/** Keeps a popover next to its trigger while the owner exists, whatever moves on the page. The layout is `undefined`
- * until the first measurement. */
+/** Keeps a popover next to the control that opens it, even if that control moves. Returns the popover's position,
+ * which is `undefined` until the first measurement. */
 export function createFloatingLayout(options: FloatingOptions): Accessor<FloatingPopoverLayout | undefined> {
   const [layout, setLayout] = createSignal<FloatingPopoverLayout>()
   const measure = () => {
     const popover = options.popover()
-    // Measure the content instead of the box: the height of the box depends on the limit that is set here.
+    // Measure the content and not the box, because the box's height depends on the limit that is computed here.
     const borders = popover.offsetHeight - popover.clientHeight
     const { top, bottom, left, right } = options.anchor.getBoundingClientRect()
     const preferredWidth = options.preferredWidth(innerWidth)
@@ -86,8 +87,8 @@ export function createFloatingLayout(options: FloatingOptions): Accessor<Floatin
     )
   }
   let frame = 0
-  /** Measures in every frame, since no event reports that the trigger has moved, such as when a list is rendered
-   * again. */
+  /** Measures again in every frame: no event reports that the control has moved, for example because a list above it
+   * was rendered again. */
   const follow = () => {
     measure()
     frame = requestAnimationFrame(follow)

@@ -4,7 +4,7 @@ import { createSignal, createUniqueId, type JSX, Show } from 'solid-js'
 import './folded-filters.css'
 
 interface FoldedFiltersProps {
-  /** Text of the button. */
+  /** Text of the button that shows and hides the filters. */
   label: string
   /** Accessible name of the panel that the button opens. */
   panelLabel: string

@@ -6,8 +6,8 @@ interface ForRecordsProps<Item> {
   children: (record: Accessor<Item>) => JSX.Element
 }
 
-/** Like `For`, but with one element per record id. An element stays, and keeps the focus, when a newer copy of its
- * record arrives. */
+/** Like Solid's `For`, but with one element per record id. When a newer version of a record arrives, its element is
+ * updated and keeps the focus. `For` would replace the element. */
 export function ForRecords<Item extends { id: string }>(props: ForRecordsProps<Item>) {
   const records = createMemo(() => new Map(props.each.map((record) => [record.id, record])))
   const ids = createMemo(() => [...records().keys()])

@@ -7,30 +7,30 @@ import './form-dialog.css'
 
 interface FormDialogProps {
   title: string
-  /** Shown above the title: what the dialog is about. */
+  /** Name of the thing that the dialog is about. Shown above the title. */
   subject?: string
-  /** Label of the button with the cross. Defaults to "Cancel". */
+  /** Label of the button with the cross, which closes the dialog. Defaults to "Cancel". */
   closeLabel?: string
-  /** Empty if there is no error. */
+  /** Error message of the last attempt to save. Empty if there is none. */
   error: string
   submitting: boolean
-  /** Label of the main button. Defaults to "Save". */
+  /** Label of the button that submits the form. Defaults to "Save". */
   saveLabel?: string
   saveIcon?: JSX.Element
-  /** Disables the main button. */
+  /** Disables the button that submits the form. */
   saveDisabled?: boolean
-  /** The dialog cannot be closed while it is saving, not even by its buttons. */
+  /** True if the dialog must stay open until saving has ended. Its close buttons are disabled meanwhile. */
   waitsForSave?: boolean
   onClose: () => void
   onSubmit: () => void
   class?: string
-  /** Shown over the fields. */
+  /** Content that is shown over the fields while they cannot be used, such as a progress message. */
   cover?: JSX.Element
   children: JSX.Element
 }
 
-/** An open dialog whose fields are saved together. While it is saving, only its own buttons close it, because the typed
- * text is still needed if saving fails. */
+/** An open dialog with a form that is saved as a whole. While the form is being saved, Escape and clicks outside do
+ * not close the dialog, because the typed text is still needed if saving fails. */
 export function FormDialog(props: FormDialogProps) {
   let form!: HTMLFormElement
   const titleId = createUniqueId()
@@ -59,7 +59,7 @@ export function FormDialog(props: FormDialogProps) {
           event.preventDefault()
           if (props.submitting || props.saveDisabled) return
           props.onSubmit()
-          // The field with the error may have been scrolled out of view.
+          // Scroll to the field with an error, which may be out of view.
           const refusal = event.currentTarget.querySelector('.form-dialog-body [role=alert]')
           refusal?.parentElement?.scrollIntoView({ block: 'nearest' })
         }}
@@ -86,8 +86,9 @@ export function FormDialog(props: FormDialogProps) {
         {props.cover}
         <footer
           class="dialog-foot"
-          // Fix the height of the form, so that a new message takes its space from the fields and the button stays
-          // under the pointer. A field may show a message when it loses the focus, before the press has ended.
+          // Keep the form's height from the moment a button is pressed. The press takes the focus from a field, which
+          // may then show an error message. That message would otherwise move the button away before the press has
+          // ended, and the click would be lost.
           onPointerDown={() => {
             form.style.height = `${form.getBoundingClientRect().height}px`
           }}

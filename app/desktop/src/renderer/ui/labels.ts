@@ -1,4 +1,4 @@
-/** Returns two letters that represent a name. */
+/** Returns two letters as a short label for a project or another record: "QD" for "Quillmere Desktop". */
 export function shortLabel(name: string): string {
   const capitals = name.match(/[A-Z]/g) ?? []
   if (capitals.length > 1) return capitals.slice(0, 2).join('')
@@ -6,7 +6,7 @@ export function shortLabel(name: string): string {
   return (first && second ? first[0]! + second[0]! : firstCharacters(name)).toUpperCase()
 }
 
-/** Returns two letters that represent a person. The value is a name or an e-mail address. */
+/** Returns the initials of a person, from a name or an e-mail address. */
 export function shortUserLabel(value: string): string {
   const text = value.trim()
   if (!text) return 'QM'
@@ -16,7 +16,8 @@ export function shortUserLabel(value: string): string {
   ).toUpperCase()
 }
 
-/** Returns whole characters: half of a surrogate pair would be shown as a box. */
+/** Returns the first characters of a text. Splits the text into whole characters, because half of an emoji would be
+ * shown as a box. */
 const firstCharacters = (text: string, count = 2) => [...text].slice(0, count).join('')
 
 export const clampPercent = (value: unknown): number =>

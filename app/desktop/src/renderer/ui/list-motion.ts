@@ -2,16 +2,17 @@ const MOTION_SELECTOR = '[data-motion-id]'
 const MOVE_DURATION_MS = 220
 const ENTER_DURATION_MS = 180
 const EASING = 'cubic-bezier(0.2, 0.8, 0.2, 1)'
-/** Classes that the list's owner sets while the list scrolls or gets another page. Items are not animated then. */
+/** Classes that the owner of a list sets on it while the user scrolls, or while more records are appended. Items are
+ * not animated meanwhile. */
 const SCROLLING_CLASS = 'is-scrolling'
 const APPENDING_CLASS = 'is-appending'
 
-/** Positions relative to the top of the list's content: scrolling the list, or growing content above it, moves no
- * item. */
+/** Position of each item by id, relative to the top of the list's content. Scrolling the list therefore does not
+ * count as a move. */
 type Positions = Map<string, { element: HTMLElement; position: { left: number; top: number } }>
 
-/** Animates the items of a list to their new positions when their order or number changes. Items have their id in
- * `data-motion-id`. */
+/** Animates the items of a list to their new positions when items are added, removed or reordered. Each item needs
+ * its id in `data-motion-id`. */
 export function bindListMotion(list: HTMLElement): () => void {
   let positions = measureItems(list)
   let signature = itemSignature(list)
@@ -54,8 +55,8 @@ export function fadeIn(element: HTMLElement): void {
   element.animate([{ opacity: 0.36 }, { opacity: 1 }], { duration: ENTER_DURATION_MS, easing: EASING })
 }
 
-/** Animates an element that has just moved, starting from its old position. `x` and `y` are the distance to it in
- * pixels. */
+/** Animates an element that has just moved, from its old to its new position. `x` and `y` are the distance in pixels
+ * from the new to the old position. */
 export function moveFrom(element: HTMLElement, x: number, y: number): void {
   if (Math.abs(x) < 0.5 && Math.abs(y) < 0.5) return
   element.animate([{ transform: `translate(${x}px, ${y}px)` }, { transform: 'none' }], {

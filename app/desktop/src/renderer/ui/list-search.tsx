@@ -29,7 +29,7 @@ export function ListSearch(props: ListSearchProps) {
   )
 }
 
-/** Is not disabled while the list loads, because a disabled button would lose the focus. */
+/** Reloads a list. The button stays enabled while the list loads, because a disabled button would lose the focus. */
 export function RefreshButton(props: { label: string; loading: boolean; onRefresh: () => void }) {
   return (
     <button

@@ -3,7 +3,7 @@ import { Show } from 'solid-js'
 import { t } from '../text/t.ts'
 import './list-states.css'
 
-/** Placeholder for the first records of a list. Appears only if loading takes long enough to be noticed. */
+/** Grey boxes in place of the first records of a list. They appear only if loading takes long enough to be noticed. */
 export const LoadingCards = () => (
   <div class="loading-cards" role="status" aria-label={t('loading')}>
     <div />
@@ -12,7 +12,8 @@ export const LoadingCards = () => (
   </div>
 )
 
-/** Shows why a list could not be read or changed. Has a retry button if the list shows nothing else. */
+/** Says why a list could not be read or changed. Pass `onRetry` if the list has nothing else to show: the message
+ * then has a retry button. */
 export const ListError = (props: { message: string; onRetry?: () => void; onClose: () => void }) => (
   <div class="list-error" role="alert">
     <p class="message error selectable">{props.message}</p>
@@ -36,11 +37,12 @@ export const ListError = (props: { message: string; onRetry?: () => void; onClos
 interface LoadMoreProps {
   loading: boolean
   onLoadMore: () => void | Promise<void>
-  /** The records above the button. If the user loads more by keyboard, the first new record is focused. */
+  /** Returns the list's rendered records. If the user pressed the button by keyboard, the first new record is
+   * focused. */
   records?: () => Iterable<HTMLElement>
 }
 
-/** Button that loads the next page. */
+/** Button that loads the next records of a list. */
 export function LoadMoreButton(props: LoadMoreProps) {
   async function loadMore(button: HTMLElement): Promise<void> {
     const records = () => [...(props.records?.() ?? [])]

@@ -3,12 +3,13 @@ import { BIDI_CONTROLS, codeOf, escapeBidi } from '../lib/escape-bidi.ts'
 import { t } from '../text/t.ts'
 import './mark-bidi.css'
 
-/** Maximum number of marks. Texts with more are shown as plain text: each mark is an element, and a file can contain a
- * quarter of a million. */
+/** Maximum number of marks in one text. A file can contain a quarter of a million of these characters, and each mark
+ * is an element. Texts with more characters show their codes as plain text. */
 const MAX_MARKS = 1000
 
-/** Shows control characters that change the text direction as small marks without any effect. For code, commands,
- * paths, and names of branches and people. Copying gives the stored text, and Arabic and Hebrew words read as usual. */
+/** Makes the invisible control characters that change the text direction visible, and takes away their effect: they
+ * could make code or a command look like another one. For code, commands, paths, and names of branches and people.
+ * Copied text contains the original characters, and Arabic and Hebrew words are displayed as usual. */
 export const markBidi = (text: string | undefined): JSX.Element =>
   text && BIDI_CONTROLS.test(text) ? bidiPieces(text) : text
 

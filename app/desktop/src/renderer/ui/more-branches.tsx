@@ -1,10 +1,10 @@
 import { Show } from 'solid-js'
 import { t } from '../text/t.ts'
 
-/** Maximum number of branches in a list. Users find others by typing a part of the name. */
+/** Maximum number of branches that a list shows. To find another branch, the user types a part of its name. */
 export const MAX_SHOWN_BRANCHES = 100
 
-/** Shown at the end of a list that contains only some of the branches. */
+/** Says how many branches the list leaves out. Shown at the end of the list. */
 export const MoreBranches = (props: { count: number }) => (
   <Show when={props.count > 0}>
     <p class="message">{t('moreBranches', { count: props.count })}</p>

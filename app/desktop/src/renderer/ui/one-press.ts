@@ -1,6 +1,6 @@
-/** Counts a double click on a button or link as a single click. The second click would hit what the first one has
- * opened, or undo its effect. With `data-each-press`, every click counts, for buttons that users click several times in
- * a row. */
+/** Makes a double click on a button or link count as one click. Otherwise the second click would undo the first one,
+ * or hit whatever the first one has opened. Buttons that users press many times in a row have `data-each-press`:
+ * there every click counts. */
 export function countDoubleClicksOnce(): void {
   const skip = (event: MouseEvent) => {
     const once = 'a, button:not([data-each-press])'

@@ -3,10 +3,10 @@ import './pane-handle.css'
 
 const KEY_STEP_PX = 16
 
-/** The border between two panes. Users can drag it or move it by keyboard. */
+/** The border between two panes. Users resize the panes by dragging it, or with the arrow keys. */
 export function PaneHandle(props: { pane: PaneWidth; label: string; disabled?: boolean }) {
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a rule cannot be dragged or focused
+    // biome-ignore lint/a11y/useSemanticElements: an <hr> cannot be dragged or focused
     <div
       class={`pane-handle ${props.pane.grows}`}
       role="separator"

@@ -6,11 +6,12 @@ interface Limits {
   initial: number
   min: number
   max: number
-  /** Direction in which the pointer moves to make the pane wider. */
+  /** Direction in which the user drags the handle to make the pane wider. */
   grows: 'right' | 'left'
 }
 
-/** The width of a side pane. The user changes it by dragging, and it is stored. */
+/** The width of a pane at the side of a page. The user changes it by dragging. It is stored, so that it is the same
+ * after a restart. */
 export function createPaneWidth({ storageKey, initial, min, max, grows }: Limits) {
   const within = (width: number) => Math.round(Math.min(max, Math.max(min, width)))
   const stored = Number.parseFloat(localStorage.getItem(storageKey) ?? '')
@@ -34,7 +35,7 @@ export function createPaneWidth({ storageKey, initial, min, max, grows }: Limits
         },
       })
     },
-    /** For the keyboard. Positive numbers move the handle to the right. */
+    /** Resizes the pane by keyboard. Positive numbers move the handle to the right. */
     moveHandle(pixels: number): void {
       setWidth(within(width() + pixels * direction))
       store()

@@ -13,13 +13,13 @@ interface PromptBoxProps {
   disabled: boolean
   onType: (text: string) => void
   onPaste?: (event: ClipboardEvent) => void
-  /** Called when files are dropped. */
+  /** Called when the user drops files on the text box. */
   onDrop?: (event: DragEvent) => void
   onSend: () => void
 }
 
-/** The text box for a prompt. Enter sends the prompt, and Shift+Enter starts a new line. While an input method composes
- * text, Enter belongs to the input method. */
+/** The text box for a prompt. Enter sends the prompt, and Shift+Enter starts a new line. While an input method is
+ * composing a character, Enter only confirms that character. */
 export function PromptBox(props: PromptBoxProps) {
   let box!: HTMLTextAreaElement
   let composing = false
@@ -65,8 +65,9 @@ export function PromptBox(props: PromptBoxProps) {
   )
 }
 
-/** Focuses the text box after a click on a button around it. Such a button may disappear when its action is done, and
- * the focus with it. If the user has moved the focus elsewhere meanwhile, it stays there. */
+/** Focuses the composer's text box after an action of one of its buttons. The button may disappear when its action is
+ * done, and the focus would be lost. If the user has focused something outside the composer meanwhile, the focus
+ * stays there. */
 export function focusPromptBox(composer: HTMLElement): void {
   const at = document.activeElement
   if (at === document.body || composer.contains(at)) composer.querySelector('textarea')?.focus()

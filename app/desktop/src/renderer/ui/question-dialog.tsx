@@ -4,7 +4,7 @@ import { Dialog } from './dialog.tsx'
 import { question } from './question.ts'
 import './question-dialog.css'
 
-/** Shows the question passed to `ask`. Rendered once for the whole page. */
+/** The dialog that shows the question passed to `ask`. It is rendered once for the whole page. */
 export function QuestionDialog() {
   onCleanup(() => question()?.answer(false))
   return (
@@ -39,7 +39,7 @@ export function QuestionDialog() {
                   class="button main"
                   classList={{ danger: isDestructive }}
                   data-autofocus={!isDestructive || undefined}
-                  // Ignore key repeats: the key that opened the question may still be down.
+                  // Ignore repeated key events: the user may still be holding the key that opened the question.
                   onKeyDown={(event) => event.repeat && event.preventDefault()}
                   onClick={() => answer(true)}
                 >

@@ -1,24 +1,25 @@
 import { createSignal } from 'solid-js'
 
 export interface Question {
-  /** The question. Text after an empty line explains it. */
+  /** The question. Text after an empty line is shown as an explanation. */
   text: string
-  /** Label of the button that confirms. Without a label there is nothing to decide, and the text is only
-   * information. */
+  /** Label of the button that confirms. Without a label, the dialog only informs the user and has nothing to
+   * confirm. */
   confirmLabel?: string
-  /** Label of the other button, if it does more than "Cancel". */
+  /** Label of the button that declines. Defaults to "Cancel". */
   refusal?: string
-  /** True if something would be lost permanently. Enter alone does not confirm then. */
+  /** True if confirming loses something permanently. The other button then gets the focus, so that Enter alone does
+   * not confirm. */
   isDestructive?: boolean
 }
 
 const [question, setQuestion] = createSignal<Question & { answer: (yes: boolean) => void }>()
 
-/** The question that is waiting for an answer. */
+/** The question that the user has not answered yet. */
 export { question }
 
-/** Asks the user for confirmation. The page keeps running meanwhile, so check that the question still applies before
- * acting. */
+/** Asks the user for confirmation, and resolves to true if they confirm. The page keeps running meanwhile, so check
+ * afterwards whether the question still applies. */
 export const ask = (asked: Question): Promise<boolean> =>
   new Promise((settle) => {
     question()?.answer(false)

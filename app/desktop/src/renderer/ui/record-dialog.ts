@@ -4,8 +4,8 @@ import { messageOf } from '../lib/log.ts'
 
 export type RecordDialog<Item> = ReturnType<typeof createRecordDialog<Item>>
 
-/** A dialog that creates a record, or edits the one it was opened with. What the user typed stays in the dialog while
- * it is saving and after an error. */
+/** State of a dialog that creates a record or edits an existing one. The text that the user has typed is kept while
+ * the dialog is saving, and after an error. */
 export function createRecordDialog<Item>() {
   const openings = createStaleGuard()
   let isThisOpening = openings.begin()
@@ -25,8 +25,9 @@ export function createRecordDialog<Item>() {
     submitting,
     error,
     setError,
-    /** Runs `work`, closes the dialog and resolves to `true`. If the user closes the dialog earlier, the result of the
-     * save is ignored, even if the dialog has been opened again. `work` can check whether the user is still waiting. */
+    /** Calls `work` to save the record, then closes the dialog and resolves to `true`. If the user closes the dialog
+     * before `work` has ended, the result is ignored, even if the dialog has been opened again. `work` gets a
+     * function that returns false in that case. */
     async save(work: (isWanted: () => boolean) => Promise<void>, failure: string): Promise<boolean> {
       const isStillOpen = isThisOpening
       setSubmitting(true)
@@ -43,7 +44,7 @@ export function createRecordDialog<Item>() {
         if (isStillOpen()) setSubmitting(false)
       }
     },
-    /** Opens the dialog. Without a record, it creates a new one. */
+    /** Opens the dialog for a record. Without a record, the dialog creates a new one. */
     show(item?: Item): void {
       isThisOpening = openings.begin()
       setSubmitting(false)
@@ -51,8 +52,8 @@ export function createRecordDialog<Item>() {
       setEditing(() => item)
       setOpen(true)
     },
-    /** Loads the newest copy of the edited record, which others may have changed since it was listed. Saving must not
-     * undo their changes in fields that the user leaves alone. */
+    /** Loads the newest version of the edited record. Other people may have changed the record since the list was
+     * loaded, and saving must not undo their changes to fields that the user leaves alone. */
     async renew(read: (item: Item) => Promise<Item>): Promise<void> {
       const isStillOpen = isThisOpening
       const newest = await read(editing()!)

@@ -1,11 +1,12 @@
 import { onCleanup } from 'solid-js'
 import { tabStops } from './focus.ts'
 
-/** Lists, each with the selector of its records. The selector is empty for a text that Up and Down scroll. */
+/** The lists with this behaviour, each with the CSS selector of its records. The selector is empty if the list is a
+ * text that Up and Down scroll. */
 const lists = new Map<HTMLElement, string>()
 
-/** Makes a list a single stop for the Tab key, however many controls it contains. Up and Down move from record to
- * record, Left and Right through the controls of a record. */
+/** Makes a list a single stop for the Tab key, however many controls it contains. Up and Down move the focus from
+ * record to record, Left and Right between the controls of one record. */
 export function rovingFocus(list: HTMLElement, records = ''): void {
   if (lists.set(list, records).size === 1) addEventListener('keydown', handleKey)
   onCleanup(() => {
@@ -23,7 +24,7 @@ const isInView = (element: HTMLElement, list: HTMLElement): boolean => {
 const controlsOf = (record: HTMLElement) =>
   [record, ...tabStops(record)].filter(({ tabIndex }) => tabIndex >= 0)
 
-/** Listens on the window, so other handlers of the key run first. */
+/** Handles keys on the window, so that the handlers of single elements run first and can prevent this one. */
 function handleKey(event: KeyboardEvent): void {
   const at = document.activeElement
   if (!at || event.defaultPrevented || event.ctrlKey || event.altKey || event.metaKey) return
@@ -37,7 +38,7 @@ function handleKey(event: KeyboardEvent): void {
   next.focus()
 }
 
-/** Returns `undefined` if the browser's own Tab order is right. */
+/** Returns the element to focus after Tab, or `undefined` if the browser's own Tab order is right. */
 function nextStop(at: Element, list: HTMLElement | undefined, isBack: boolean): HTMLElement | undefined {
   const from = list ?? at
   const stops = tabStops(at.closest('[aria-modal=true]') ?? document.body).filter(
@@ -48,12 +49,14 @@ function nextStop(at: Element, list: HTMLElement | undefined, isBack: boolean): 
   const next = isBack ? (ahead.at(-1) ?? stops.at(-1)) : (ahead[0] ?? stops[0])
   const nextList = listOf(next)
   if (!nextList) return list && next
-  // Skip a list that is covered. The list is hidden then, although its text can still be visible.
+  // Skip a list that is covered by another part of the page. Such a list is hidden, although text inside it can still
+  // count as visible.
   const isCovered = !nextList.checkVisibility({ visibilityProperty: true })
   return isCovered ? nextStop(nextList, nextList, isBack) : entryOf(nextList)
 }
 
-/** Returns the selected control, or the first one in view. */
+/** Returns the control that gets the focus when Tab enters the list: the selected one, otherwise the first one in
+ * view. */
 function entryOf(list: HTMLElement): HTMLElement | undefined {
   if (list.tabIndex >= 0) return list
   const stops = tabStops(list)

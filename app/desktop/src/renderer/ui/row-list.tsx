@@ -6,11 +6,12 @@ interface RowListProps<Row> {
   rows: readonly Row[]
   rowHeight: number
   label: string
-  /** Renders the only control of a row. Tab reaches only one row, and the arrow keys move to the others. */
+  /** Renders a row, which is a single control. Pass `tabIndex` on to the control: Tab reaches only one row, and the
+   * arrow keys move to the others. */
   children: (row: () => Row, tabIndex: () => 0 | -1) => JSX.Element
 }
 
-/** Rows rendered beyond each end of the view. */
+/** Number of rows that are rendered above and below the visible ones, so that scrolling shows no gaps. */
 const OVERSCAN = 8
 
 /** A scrollable list whose rows all have the same height. Only the rows in view are rendered, so the list can have any
@@ -18,7 +19,7 @@ const OVERSCAN = 8
 export function RowList<Row>(props: RowListProps<Row>) {
   let list!: HTMLDivElement
   const [view, setView] = createSignal({ top: 0, height: 0 })
-  /** Index of the row that has the focus, or had it last. */
+  /** Index of the row that has the focus, or that had it last. */
   const [held, setHeld] = createSignal(0)
   const current = () => clamp(held(), 0, Math.max(0, props.rows.length - 1))
 

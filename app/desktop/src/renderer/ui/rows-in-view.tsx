@@ -8,16 +8,16 @@ interface RowsInViewProps<Item> {
   scroller: () => HTMLElement
   /** Typical height of a row in pixels, including the space below it. */
   estimate: number
-  /** Element that takes the space of rows that are not rendered. */
+  /** Element name of the empty rows that take the space of rows outside the view. */
   spacer: 'li' | 'tr'
-  /** Id of the record to scroll to at first. */
+  /** Id of the record that is scrolled into view at the start. */
   first?: string
-  /** Renders one element, which is kept as long as its record is near the view. */
+  /** Renders the element of a record. The element is kept as long as its record is near the view. */
   children: (record: Accessor<Item>, position: Accessor<number>) => JSX.Element
 }
 
-/** Renders only those rows of a long list or table that are in view, and a few around them. Empty rows keep the total
- * height. */
+/** Renders only the visible rows of a long list or table, and a few around them. Empty rows above and below keep the
+ * total height. */
 export function RowsInView<Item extends { id: string }>(props: RowsInViewProps<Item>) {
   const records = createMemo(() => new Map(props.each.map((record) => [record.id, record])))
   const keys = createMemo(() => [...records().keys()])
@@ -38,7 +38,8 @@ export function RowsInView<Item extends { id: string }>(props: RowsInViewProps<I
     rows.measure(row, key)
     row.addEventListener('focusin', () => rows.hold(key))
     row.addEventListener('focusout', ({ relatedTarget }) => {
-      // A row that is moved loses the focus for a moment, and no other element gets it.
+      // Only release the row if another element has got the focus. When the row is moved in the document, it loses
+      // the focus for a moment and gets it back.
       if (relatedTarget instanceof Node && !row.contains(relatedTarget)) rows.hold('')
     })
     return row

@@ -5,13 +5,13 @@ import './side-panel.css'
 
 interface SidePanelProps {
   title: string
-  /** Shown next to the title. */
+  /** Buttons next to the title. */
   actions?: JSX.Element
   onClose?: () => void
   children: JSX.Element
 }
 
-/** A panel next to a conversation. */
+/** A panel beside the conversation, such as the list of changed files. */
 export const SidePanel = (props: SidePanelProps) => (
   <aside class="pane side-panel" aria-label={props.title}>
     <header class="bar">

@@ -1,7 +1,8 @@
 import { For } from 'solid-js'
 import './steady-label.css'
 
-/** A label that does not move its surroundings when it changes: it is always as wide as the widest of its texts. */
+/** A label with changing text that is always as wide as the widest of its texts. So it does not move the elements
+ * beside it when the text changes. */
 export function SteadyLabel(props: { texts: string[]; shown: string }) {
   return (
     <span class="steady-label">

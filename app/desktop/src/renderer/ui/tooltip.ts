@@ -6,11 +6,12 @@ const EDGE_PX = 8
 const GAP_PX = 6
 
 let bubble: HTMLElement | undefined
-/** The element whose text is shown. */
+/** The element whose tooltip is shown. */
 let owner: HTMLElement | undefined
 
-/** Shows a text next to an element while the pointer or the keyboard focus is on it. The text appears at once, and also
- * where the browser's own tooltip never appears. An empty text shows nothing. */
+/** Gives an element a tooltip, shown while the pointer or the keyboard focus is on the element. Unlike the browser's
+ * own tooltip, it appears at once, and for the keyboard focus as well. While `text` returns an empty string, no
+ * tooltip is shown. */
 export function bindTooltip(element: HTMLElement, text: () => string): void {
   createEffect(() => {
     element.setAttribute('aria-description', text())
@@ -43,14 +44,15 @@ function hide(element: HTMLElement): void {
   bubble.hidden = true
 }
 
-/** Creates the tooltip for the whole page. Screen readers ignore it and read the text from the element itself. */
+/** Creates the element that shows all tooltips of the page. Screen readers ignore it, because each element has its
+ * tooltip's text in `aria-description`. */
 function makeBubble(): HTMLElement {
   const made = document.createElement('div')
   made.className = 'tip'
   made.ariaHidden = 'true'
   document.body.append(made)
-  // Scrolling moves an element away from the pointer without a "pointerleave" event. Ignore scrolling that does not
-  // move the element, such as in a conversation that scrolls by itself.
+  // Hide the tooltip if its element is scrolled away from the pointer: no "pointerleave" event reports that. Ignore
+  // other scrolling, for example of a conversation that scrolls to a new message.
   document.addEventListener(
     'scroll',
     ({ target }) => owner && (target as Node).contains(owner) && hide(owner),

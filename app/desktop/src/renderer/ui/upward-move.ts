@@ -1,10 +1,11 @@
 import { onCleanup } from 'solid-js'
 
-/** Time without input after which a move has ended. A wheel or a key scrolls a view over many frames. */
+/** Time in milliseconds without a scroll event after which the user has stopped scrolling. A single turn of the wheel
+ * scrolls for many frames. */
 const IDLE_MS = 150
 
-/** Tracks whether the user is scrolling up in a view that grows. Scrolling to the new end meanwhile would bring the
- * user back before they have left it. */
+/** Tracks whether the user is scrolling up in a conversation or log that grows and scrolls to its end by itself. It
+ * must not do so meanwhile, because that would take the user back to the end. */
 export function createUpwardMove(onIdle: () => void) {
   let timer: ReturnType<typeof setTimeout> | undefined
   function end(): void {

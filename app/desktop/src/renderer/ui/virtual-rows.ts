@@ -4,25 +4,27 @@ interface VirtualRowsOptions {
   /** One key for each row, from top to bottom. */
   keys: Accessor<readonly string[]>
   scroller: () => HTMLElement
-  /** Height in pixels of a row that has not been measured yet. `gap` is in pixels, too. */
+  /** Expected height in pixels of a row that has not been measured yet. `gap` is the space between two rows in
+   * pixels. */
   estimate: number
   gap: number
-  /** Rows rendered beyond each end of the view. */
+  /** Number of rows that are rendered above and below the visible ones. */
   overscan: number
 }
 
-/** Computes which rows of a long list have to be rendered, and their positions. A row keeps its element while it is
- * rendered, wherever it moves. */
+/** Computes which rows of a long list are in view and have to be rendered, and where. While a row stays rendered, it
+ * keeps its element, even if its position in the list changes. */
 export function createVirtualRows({ keys, scroller, estimate, gap, overscan }: VirtualRowsOptions) {
   const heights = new Map<string, number>()
   const [measured, countMeasured] = createSignal(0)
   const [top, setTop] = createSignal(0)
   const [height, setHeight] = createSignal(0)
-  /** Key of the focused row, which stays rendered however far the list is scrolled. */
+  /** Key of the focused row. This row stays rendered even if it is scrolled out of view, because removing it would
+   * lose the focus. */
   const [held, setHeld] = createSignal('')
 
   const indexes = createMemo(() => new Map(keys().map((key, index) => [key, index])))
-  /** Start position of each row, followed by the end of the last one. */
+  /** Start position of each row in pixels, followed by the end of the last row. */
   const starts = createMemo(() => {
     measured()
     const starts = [0]
@@ -57,13 +59,14 @@ export function createVirtualRows({ keys, scroller, estimate, gap, overscan }: V
       const index = indexes().get(key)
       const size = borderBoxSize[0]!.blockSize
       const grown = size - (heights.get(key) ?? estimate)
-      // A row that has just been removed reports a height of 0.
+      // A removed row reports a height of 0. Ignore that.
       if (index === undefined || !target.isConnected || !grown) continue
       heights.set(key, size)
       if (starts()[index + 1]! <= scroller().scrollTop) above += grown
     }
     countMeasured((count) => count + 1)
-    // Keep the visible rows in place when rows above them change their height.
+    // If rows above the view have changed their height, scroll by the difference, so that the visible rows stay where
+    // they are.
     if (above) scroller().scrollTop += above
   })
   const viewSize = new ResizeObserver(readView)
@@ -81,16 +84,16 @@ export function createVirtualRows({ keys, scroller, estimate, gap, overscan }: V
     readView,
     totalSize: () => Math.max(0, starts().at(-1)! - gap),
     startOf: (key: string): number => starts()[indexes().get(key) ?? 0]!,
-    /** Includes the gap below the row. */
+    /** Returns the end position of a row, including the gap below it. */
     endOf: (key: string): number => starts()[(indexes().get(key) ?? -1) + 1]!,
-    /** Tracks the height of a row's content. */
+    /** Updates a row's height whenever the size of its content changes. */
     measure(content: Element, key: string): void {
       keyOf.set(content, key)
       rowSizes.observe(content)
       onCleanup(() => rowSizes.unobserve(content))
     },
     hold: setHeld,
-    /** Scrolls a row into view unless it is visible already. */
+    /** Scrolls a row into view, unless it is already visible. */
     reveal(key: string): void {
       const start = starts()[indexes().get(key)!]!
       const end = starts()[indexes().get(key)! + 1]!
@@ -101,7 +104,7 @@ export function createVirtualRows({ keys, scroller, estimate, gap, overscan }: V
   }
 }
 
-/** Returns the index of the last row that starts at or before a position. */
+/** Returns the index of the last row that starts at or before the given position in pixels. */
 function rowAt(starts: readonly number[], index: number): number {
   let low = 0
   let high = starts.length - 1

@@ -1,4 +1,4 @@
-/** Applies events of the main process to the page's copy of a chat. */
+/** The main process owns each chat about a wiki. These functions apply its events to the page's copy of the chat. */
 import type {
   LegacyWikiChatSession,
   WikiChatDelta,
@@ -6,8 +6,7 @@ import type {
   WikiChatSessionEvent,
 } from '@quillmere/domain/wiki-chat'
 
-/** Applies an event to the shown chat. Events and responses can arrive in the wrong order, so older ones are
- * ignored. */
+/** Returns the chat after an event. Events and responses can arrive in the wrong order, so older ones are ignored. */
 export const applyWikiChatSessionEvent = (
   shown: WikiChatSession,
   event: WikiChatSessionEvent,
@@ -38,7 +37,7 @@ function withDelta(shown: WikiChatSession, event: WikiChatDelta): WikiChatSessio
   }
 }
 
-/** Storage key that earlier versions used for the chat of a user and project. */
+/** Returns the name under which earlier versions kept a project's chat in the browser's local storage. */
 export const legacyChatKey = (userId: string, projectId: string): string =>
   `quillmere:wiki-chat:${userId}:${projectId}`
 

@@ -1,20 +1,20 @@
-/** Links wiki pages that the agent names in its answers. */
+/** In its answers, the agent names the wiki pages that it has used. These functions turn such names into links. */
 import { normalizeWikiPath } from '@quillmere/domain/wiki-paths'
 import { decoded } from './document/reference.ts'
 
-/** Returns the wiki path in a citation such as "origin/main:.quillmere/wiki/design/a.md:12". */
+/** Returns the path of the page that a text names: "design/a.md" for "origin/main:.quillmere/wiki/design/a.md:12". */
 export const citedPath = (citation: string): string =>
   normalizeWikiPath((decoded(citation) ?? citation).replace(/^.*(?=\.quillmere\/wiki\/)/s, '')).replace(
     /[?#].*$|(?<![.,;:!?])(:\d+)?([:-]\d+)?[.,;:!?]*$/s,
     '',
   )
 
-/** Matches the pieces of an answer. Pieces without citations come first: fenced code, links and addresses. Then
- * inline code and words, which can be citations. */
+/** Splits an answer into pieces. Code blocks, existing links and web addresses are matched first, because no links
+ * may be added in them. The rest is matched as inline code or as single words. Only those can name a page. */
 const PIECES =
   /^[ \t]*(?<fence>```|~~~).*?(?:^[ \t]*\k<fence>|(?!.))|\[[^\]\n]{0,300}\]\([^)\n]{0,1000}\)|https?:\S+|`(?<code>[^`\n]+)`|(?<word>[^\s`"'<>()[\]{}*|，。、；：！？（）「」《》“”]{1,500})/gms
 
-/** Converts citations of existing pages to links. */
+/** Returns the answer with a link wherever it names an existing page. */
 export const linkCitations = (answer: string, isPage: (path: string) => boolean): string =>
   answer.replace(PIECES, (piece, ...match) => {
     const { code, word } = match.at(-1) as { code?: string; word?: string }

@@ -14,28 +14,28 @@ interface WikiComboboxProps {
   kind: 'project' | 'branch'
   label: string
   placeholder: string
-  /** Shown if no option matches. */
+  /** Text to show if no option matches the typed text. */
   emptyLabel?: string
   disabled?: boolean
   options: WikiOption[]
-  /** Label of the selected option. */
+  /** The label of the selected option, which the field shows. */
   value: string
   onSelect: (value: string) => void
-  /** Called with the text that the user has entered. Returns false if it is invalid; the text then stays in the
-   * field. */
+  /** Called when the user has typed a text and pressed Enter. Returns false if the text is invalid. It then stays in
+   * the field. */
   onCommit: (text: string) => boolean
 }
 
-/** Input with a list of options: the user types a name or selects one. */
+/** A field in which the user types a name or selects one from a list. */
 export function WikiCombobox(props: WikiComboboxProps) {
   let input!: HTMLInputElement
   const inputId = createUniqueId()
   const listId = () => `wiki-${props.kind}-combobox-list`
   const [open, setOpen] = createSignal(false)
-  /** Text being typed; `undefined` while the field shows the selected option. */
+  /** The text that the user is typing. `undefined` while the field shows the selected option. */
   const [draft, setDraft] = createSignal<string>()
   const [markedValue, setMarkedValue] = createSignal<string>()
-  // Memo, so that reloaded options do not discard the typed text. Only a different selection does.
+  // A memo, so that only a new selection discards the typed text, and not every reload of the options.
   const value = createMemo(() => props.value)
   const text = () => draft() ?? value()
 
@@ -53,7 +53,7 @@ export function WikiCombobox(props: WikiComboboxProps) {
     setMarkedValue()
     setOpen(true)
   }
-  /** Closes the list and shows the selected option again. */
+  /** Closes the list. The field shows the selected option again instead of the typed text. */
   function showChoice(): void {
     setDraft()
     setOpen(false)
@@ -67,7 +67,7 @@ export function WikiCombobox(props: WikiComboboxProps) {
     setOpen(false)
     if (typed === undefined || !typed || props.onCommit(typed)) setDraft()
   }
-  /** Marks the next or previous option. Wraps around at both ends of the list. */
+  /** Highlights the next option (`step` 1) or the previous one (-1). After the last option comes the first. */
   function mark(step: 1 | -1): void {
     const count = shown().length
     const from = marked() < 0 && step < 0 ? 0 : marked()
@@ -117,8 +117,8 @@ export function WikiCombobox(props: WikiComboboxProps) {
           onPointerDown={() => search(draft())}
           onInput={(event) => search(event.currentTarget.value)}
           onKeyDown={handleKey}
-          // Ignore the event if only the window has lost the focus, because the user may be looking something up in
-          // another one.
+          // Keep the list open if the user has only switched to another window, for example to look up a name. The
+          // field is then still the document's active element.
           onBlur={() => document.activeElement !== input && showChoice()}
         />
         <button

@@ -21,7 +21,8 @@ const entry = (path: string) => ({
   depth: path.split('/').length - 1,
 })
 
-/** Opens the wiki with two projects that have the same documents. `hold` delays the next listing. */
+/** Opens the wiki with two projects, which have the same documents. `hold` delays the responses that list documents
+ * until the function that it returns is called. */
 function openWiki(stored?: Partial<WikiNavigationState>) {
   const { bridge } = installMemoryBridge()
   const saved: WikiNavigationState[] = []
@@ -89,7 +90,7 @@ function openWiki(stored?: Partial<WikiNavigationState>) {
   const moveBranches = (to: string) => {
     commit = to
   }
-  /** Adds a commit that is only visible after a fetch. */
+  /** Adds a commit to the remote repository. The wiki shows it only after fetching. */
   const push = (to: string) => {
     pushed = to
   }
@@ -125,7 +126,7 @@ test('the last place comes back, and a document stays on every branch that has i
   wiki.openBranch('origin/dev')
   await vi.waitUntil(() => wiki.reader.document())
   expect(shown()).toEqual(['p', 'design/a.html', 'p origin/dev design/a.html'])
-  // The document is selected again after visiting a branch that does not have it.
+  // The branch "origin/old" has no such document. After returning to "origin/main", the document is selected again.
   answers['origin/old'] = { entries: [] }
   wiki.openBranch('origin/old')
   await vi.waitUntil(() => wiki.deadEnd())
@@ -195,7 +196,7 @@ test('a late listing changes nothing on screen for another project', async () =>
   wiki.openProjectNamed('P')
   await vi.waitUntil(() => wiki.tree().loaded)
   expect(shown()).toEqual(['p', 'rules.md', undefined])
-  // The branch was opened for the other project, so this one still shows its main branch.
+  // The other branch was opened in the other project. This project still shows its main branch.
   expect(wiki.tree().selectedBranch).toBe('origin/main')
 })
 
@@ -234,13 +235,13 @@ test('a branch that has moved on is listed anew, and a refresh leaves a document
   expect(wiki.tree().revision).toBe('q origin/main +2')
   expect([...shown(), reads()]).toEqual(['q', 'b.md', 'q origin/main +1 b.md', 2])
 
-  // Clicking the row of a stopped document loads it again.
+  // The document was stopped because it did not respond. A click on its name loads it again.
   wiki.reader.fail('')
   file('b.md')
   await vi.waitUntil(() => wiki.reader.document())
   expect([...shown(), wiki.reader.error()]).toEqual(['q', 'b.md', 'q origin/main +2 b.md', ''])
 
-  // A branch may be typed without its remote.
+  // Users can type the name of a branch without "origin/".
   wiki.openBranch('dev')
   await vi.waitUntil(() => wiki.tree().loaded)
   expect(wiki.tree().selectedBranch).toBe('origin/dev')

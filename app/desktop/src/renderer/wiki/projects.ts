@@ -1,6 +1,7 @@
 import type { Project } from '@quillmere/domain/cloud-records'
 
-/** Removes deleted projects and duplicates. Archived projects are kept, because they have documents, too. */
+/** Returns the projects without deleted ones and duplicates. Archived projects are included, because their documents
+ * can still be read. */
 export function normalizeWikiProjects(projects: readonly Project[]): Project[] {
   const byId = new Map<string, Project>()
   for (const project of projects)
@@ -9,13 +10,14 @@ export function normalizeWikiProjects(projects: readonly Project[]): Project[] {
   return [...byId.values()]
 }
 
-/** Updates known projects and adds new ones. `given` may be only a part of all projects. */
+/** Updates the known projects with the given ones, and adds those that are new. Projects that are not in `given` are
+ * kept. */
 export function mergeWikiProjects(known: readonly Project[], given: readonly Project[]): Project[] {
   const updates = new Map(given.map((project) => [project.id, project]))
   return normalizeWikiProjects([...known.map((project) => updates.get(project.id) ?? project), ...given])
 }
 
-/** Finds a project by its id or name. If no name matches exactly, upper and lower case are ignored. */
+/** Returns the project with the given id or name. If no name matches exactly, upper and lower case are ignored. */
 export function findWikiProject(projects: readonly Project[], text: string): Project | undefined {
   const lower = text.toLowerCase()
   return (

@@ -12,7 +12,7 @@ import type { WikiDocumentSource } from './document/source.ts'
 import { WikiDocument } from './document/wiki-document.tsx'
 import { wikiRulesMarkdown } from './rules/rules.ts'
 
-/** Pane with the shown document and its name. */
+/** The pane that shows the selected document, with the document's name above. */
 export function WikiReaderPane(props: { wiki: WikiController; preferredLanguage: PreferredLanguage }) {
   const { wiki } = props
   const { document: shownDocument, loading } = wiki.reader
@@ -21,20 +21,22 @@ export function WikiReaderPane(props: { wiki: WikiController; preferredLanguage:
   const rules = createMemo(
     (): WikiDocumentSource => ({ filePath: wikiRulesPath, content: wikiRulesMarkdown(language()) }),
   )
-  /** The shown document; `undefined` while it is loading or if it cannot be shown. */
+  /** The document to show. Undefined while it is loading, and if it cannot be shown. */
   const source = () => (wiki.path() === wikiRulesPath ? rules() : shownDocument())
   const problem = () => wiki.reader.error() || (!loading() && wiki.tree().error)
 
   let pane!: HTMLElement
   let page: HTMLElement | undefined
   let hadFocus = false
-  // Not an effect, because it has to run before the old document is removed from the page.
+  // Remember whether the old document has the focus. An effect would run too late, when the old document has been
+  // removed from the page.
   createComputed(
     on(source, () => {
       hadFocus ||= pane?.contains(document.activeElement) ?? false
     }),
   )
-  /** Moves the focus to the new document, unless the user has focused something else meanwhile. */
+  /** If the old document had the focus, moves it to the new one. If the user has focused something else meanwhile,
+   * does nothing. */
   function passFocus(shown: HTMLElement): void {
     page = shown
     const { activeElement } = document

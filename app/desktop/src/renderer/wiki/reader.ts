@@ -10,7 +10,7 @@ import { readCachedWikiDocumentAsset } from './document/asset-cache.ts'
 import type { WikiDocumentSource } from './document/source.ts'
 import type { ProjectWikiState } from './tree.ts'
 
-/** Loads the shown document from the repository. */
+/** Loads the selected document from the repository, and the files that it uses. */
 export function createWikiReader() {
   const [document, setDocument] = createSignal<WikiDocumentSource>()
   const [loading, setLoading] = createSignal(false)
@@ -40,7 +40,7 @@ export function createWikiReader() {
       projectId,
       readAsset(path) {
         used.add(path)
-        // Uses the same commit as the document.
+        // Reads the file from the same commit as the document.
         return readCachedWikiDocumentAsset({
           projectId,
           projectName,
@@ -58,8 +58,8 @@ export function createWikiReader() {
     setError(error || t('wikiFileUnavailable'))
   }
 
-  /** Loads a document. The previous one is shown until then. `listAnew` is called if the branch has changed since
-   * the tree was listed. */
+  /** Loads a document. The previous document stays visible meanwhile. If the branch has changed since its documents
+   * were listed, calls `listAnew` and tries once more. */
   async function read(
     project: Project,
     filePath: string,
@@ -95,7 +95,7 @@ export function createWikiReader() {
     clear,
     read,
     fail,
-    /** True if a file that the document uses has changed, or if the document could not be loaded. */
+    /** True if the document has to be loaded again: a file that it uses has changed, or loading it has failed. */
     isOutdated: (assets: ProjectWikiState['assets']) => error() !== '' || usesOther(assets),
   }
 }

@@ -14,7 +14,7 @@ import { markBidi } from '../ui/mark-bidi.tsx'
 import { WikiCombobox } from './combobox.tsx'
 import type { WikiController } from './controller.ts'
 
-/** Pane to select the project, its branch and a document. */
+/** The pane in which the user selects a project, a branch and a document. */
 export function WikiTreePane(props: { wiki: WikiController }) {
   const { wiki } = props
   return (
@@ -50,7 +50,8 @@ export function WikiTreePane(props: { wiki: WikiController }) {
             label={t('wikiBranch')}
             placeholder={t('wikiBranchInputPlaceholder')}
             emptyLabel={t('wikiNoBranches')}
-            // Keep the field enabled while another branch loads, so that it does not lose the focus.
+            // The field stays enabled while the documents of another branch are loading, because a disabled field
+            // would lose the focus.
             disabled={wiki.tree().loading && wiki.tree().branches.length === 0}
             options={wiki.tree().branches.map((branch) => ({ value: branch, label: branch }))}
             value={wiki.tree().selectedBranch}
@@ -109,7 +110,7 @@ function WikiRows(props: { wiki: WikiController }) {
   const { wiki } = props
   let list!: HTMLDivElement
   const rows = () => [...list.querySelectorAll<HTMLElement>('[role=treeitem]')]
-  /** The only row that Tab can focus. The arrow keys move to the others. */
+  /** Path of the only row that the Tab key reaches. The arrow keys move to the other rows. */
   const tabStop = createMemo(() =>
     wiki.visibleEntries().some(({ path }) => path === wiki.path())
       ? wiki.path()

@@ -1,14 +1,16 @@
-/** Document tree of one project, without the state of its display. */
+/** The list of documents in a project's wiki, as a tree of folders and files. */
 import { wikiRulesPath } from '@quillmere/domain/wiki-paths'
 import type { ProjectWikiListing, WikiEntry } from '@quillmere/domain/wiki-records'
 import { t } from '../text/t.ts'
 
 export interface ProjectWikiState {
-  /** Entries of the last listing, without the built-in rules. */
+  /** The folders and documents in the repository. The page with the wiki's rules is not one of them: `treeEntries`
+   * adds it. */
   entries: WikiEntry[]
-  /** Versions of the files that can be shown or used by documents, by path. */
+  /** All files that can be shown or that documents use, by path. The value is the file's version, which changes with
+   * its content. */
   assets: Readonly<Record<string, string>>
-  /** Bare repository from which the main process reads. */
+  /** Path of the local copy of the repository, from which the main process reads the documents. */
   repositoryPath: string
   revision: string
   branches: string[]
@@ -49,7 +51,7 @@ export const treeEntries = ({ entries }: ProjectWikiState): WikiEntry[] => [
   ...entries.filter(({ path }) => path !== wikiRulesPath),
 ]
 
-/** Returns the parent folders of a path, outermost first. */
+/** Returns the folders that contain a file, beginning with the top one: "a" and "a/b" for "a/b/c.md". */
 export const parentDirectories = (path: string): string[] =>
   path
     .split('/')
@@ -59,7 +61,7 @@ export const parentDirectories = (path: string): string[] =>
 export const visibleEntries = (entries: WikiEntry[], isExpanded: (folder: string) => boolean): WikiEntry[] =>
   entries.filter(({ path }) => parentDirectories(path).every(isExpanded))
 
-/** Returns the names of the top-level folders, which are sent to the agent with each question. */
+/** Returns the names of the top folders. The agent gets them with each question, to know what the wiki contains. */
 export function topLevelWikiDirectories(entries: WikiEntry[]): string[] {
   const names = entries
     .filter(({ type, depth }) => type === 'directory' || depth > 0)
@@ -67,7 +69,8 @@ export function topLevelWikiDirectories(entries: WikiEntry[]): string[] {
   return [...new Set(names)].filter(Boolean).sort((left, right) => left.localeCompare(right))
 }
 
-/** Returns the state after a listing. If a refresh failed, the previous documents are kept. */
+/** Returns the new state after the documents have been listed. If a refresh has failed, the documents from before are
+ * kept. */
 export function applyProjectWikiResult(
   state: ProjectWikiState,
   listing: ProjectWikiListing,
@@ -94,7 +97,7 @@ export function applyProjectWikiResult(
   }
 }
 
-/** Returns the paths of all files that can be shown. */
+/** Returns the paths of all files that the wiki can show. */
 export const wikiFiles = (state: ProjectWikiState): ReadonlySet<string> => {
   const files = treeEntries(state).filter(({ type }) => type === 'file')
   return new Set([...files.map(({ path }) => path), ...Object.keys(state.assets)])
@@ -102,7 +105,7 @@ export const wikiFiles = (state: ProjectWikiState): ReadonlySet<string> => {
 
 const indexPages = [/^index\.html?$/i, /^(index|readme)\.(md|markdown)$/i]
 
-/** Finds the file for a path: the file itself, or the index page of a folder. */
+/** Returns the file to show for a path. For a folder, that is its index page. */
 export function findWikiFile(files: ReadonlySet<string>, path: string): string | undefined {
   if (files.has(path)) return path
   const folder = path && `${path}/`

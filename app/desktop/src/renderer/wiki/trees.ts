@@ -6,7 +6,7 @@ import { messageOf } from '../lib/log.ts'
 import { t } from '../text/t.ts'
 import { applyProjectWikiResult, emptyProjectWikiState, type ProjectWikiState } from './tree.ts'
 
-/** Document trees of all projects opened since the wiki page was opened. */
+/** Contains the list of documents of each project that was opened since the user opened the wiki page. */
 export function createWikiTrees() {
   const [trees, setTrees] = createSignal<ReadonlyMap<string, ProjectWikiState>>(new Map())
   const newest = new Map<string, symbol>()
@@ -14,8 +14,8 @@ export function createWikiTrees() {
   const update = (projectId: string, change: Partial<ProjectWikiState>) =>
     setTrees(new Map(trees()).set(projectId, { ...treeOf(projectId), ...change }))
 
-  /** Lists a project's documents on a branch, by default the one selected before. Returns `undefined` if a newer
-   * listing of the project was started meanwhile. */
+  /** Lists the documents of a project on a branch. Without a branch, uses the one selected before. Resolves to
+   * `undefined` if another call for the same project was started meanwhile, because then this result is outdated. */
   async function load(
     project: Project,
     requestedBranch: string,
@@ -25,7 +25,7 @@ export function createWikiTrees() {
     newest.set(project.id, mine)
     const before = treeOf(project.id)
     const branch = requestedBranch || before.selectedBranch
-    // Remove the documents of the previous branch.
+    // If the branch is another one than before, remove the documents of the old branch.
     const other = branch !== before.selectedBranch && {
       entries: [],
       revision: '',

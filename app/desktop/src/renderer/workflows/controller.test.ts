@@ -13,7 +13,8 @@ const kit = useCloud()
 const input = (name: string) => ({ name, description: '', workflowRules: '' })
 const names = (list: WorkflowController) => list.items().map(({ name }) => name)
 
-/** Creates a project with the named workflows. The list shows the last one first. */
+/** Creates a project with one workflow for each name. The list shows the newest workflow first, so the last name
+ * comes first. */
 async function seed({ session: { token } }: AuthSession, ...workflows: string[]) {
   const { id } = await createProject(token, {
     name: 'Mere',
@@ -70,7 +71,8 @@ test('a remembered workflow is found beyond the first page, or forgotten when it
   await settled(list)
   expect([list.active()?.name, names(list).length, names(list).at(-1)]).toEqual(['W1', 21, 'W1'])
 
-  // An unreachable workflow does not count as deleted.
+  // If the remembered workflow cannot be loaded because of an error, it has not been deleted and must not be
+  // forgotten.
   list.selectProject('')
   kit.main.files.clear()
   kit.cloud.answer('GET /projects/*/workflows/*', { status: 500 })

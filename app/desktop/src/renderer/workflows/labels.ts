@@ -8,7 +8,8 @@ export const formatWorkflowStatus = (status: WorkflowStatus): string =>
 export const workflowTitle = (workflow: Workflow): string =>
   formatDisplayTitle(workflow.name, workflow.displayNo)
 
-/** Returns the workflows with the active one first, even if the loaded page or a search does not contain it. */
+/** Returns the workflows with the open one at the top. The open one is passed separately, because it can be missing
+ * in the list: it may be on a later page, or a search may hide it. */
 export function orderedWorkflows(
   workflows: readonly Workflow[],
   activeId: string,

@@ -12,11 +12,13 @@ import './workflow-dialog.css'
 interface WorkflowDialogProps {
   dialog: RecordDialog<Workflow>
   projectRules: string
-  /** Saves the workflow. Until then, fields that the user has not edited follow updates of the workflow. */
+  /** Called to save the workflow. `values` returns the form's values. If the workflow is updated before it is saved,
+   * `values` returns the updated values of all fields that the user has not edited. */
   onSubmit: (values: () => WorkflowInput) => void
 }
 
-/** Creates the form at each opening, so that it starts with the workflow's fields, or with empty ones. */
+/** The dialog for a new or an existing workflow. The form is created again each time the dialog opens, so that it
+ * contains nothing from the last time. */
 export const WorkflowDialog = (props: WorkflowDialogProps) => (
   <Show when={props.dialog.open()}>
     <OpenWorkflowDialog {...props} />
@@ -82,8 +84,8 @@ interface RulesTabsProps {
   onInput: (text: string) => void
 }
 
-/** Tabs for the workflow's rules and the project's rules. Both apply, but the project's rules can be edited only in the
- * project dialog. */
+/** Tabs with the workflow's instructions for agents and those of its project. Agents get both. Here, the project's
+ * instructions can only be read. */
 function RulesTabs(props: RulesTabsProps) {
   const [tab, setTab] = createSignal<'workflowRules' | 'projectRules'>('workflowRules')
   const Tab = (own: { name: 'workflowRules' | 'projectRules' }) => (

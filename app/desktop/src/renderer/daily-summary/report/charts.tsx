@@ -5,7 +5,7 @@ import { formatActivityDay, formatActivityLabel } from '../times.ts'
 import { type Arc, createDonutArcs, createTrend, DONUT, TREND, type TrendTone } from './geometry.ts'
 import { PanelHeading } from './parts.tsx'
 
-/** Donut chart of the open tasks and todos. */
+/** A ring-shaped chart that compares the number of open tasks with the number of open todos. */
 export function TaskTodoDonut(props: { analytics: DailySummaryAnalytics }) {
   const items = createMemo(() => {
     const { activeTasks, openTodos } = props.analytics.totals
@@ -65,7 +65,7 @@ const Ring = (props: { class: string; arc?: Arc; children?: JSX.Element }) => (
     stroke-width={DONUT.width}
     stroke-dasharray={props.arc && `${props.arc.length} ${props.arc.rest}`}
     stroke-dashoffset={props.arc && -props.arc.offset}
-    // A round cap would draw a dot for an empty arc.
+    // With a round end, even an empty arc would be visible as a dot.
     stroke-linecap={props.arc?.length ? 'round' : 'butt'}
     transform={`rotate(-90 ${DONUT.size / 2} ${DONUT.size / 2})`}
   >
@@ -73,7 +73,7 @@ const Ring = (props: { class: string; arc?: Arc; children?: JSX.Element }) => (
   </circle>
 )
 
-/** Line chart of tasks, todos and commits over seven days. */
+/** A chart with one line each for tasks, todos and commits over seven days. */
 export function ActivityTrend(props: { points: readonly DailySummaryActivityPoint[] }) {
   const series = (): {
     tone: TrendTone
@@ -134,7 +134,7 @@ export function ActivityTrend(props: { points: readonly DailySummaryActivityPoin
   )
 }
 
-/** Bar chart of the commits by type of change. */
+/** A bar chart with the number of commits for each type of change. */
 export function ChangeTypeBars(props: { changeTypes: DailySummaryChangeTypes }) {
   const rows = () => {
     const { feature, improvement, bugfix, other } = props.changeTypes

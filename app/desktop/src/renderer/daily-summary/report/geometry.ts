@@ -1,18 +1,19 @@
 import type { DailySummaryActivityPoint } from '../records.ts'
 
-/** Charts are drawn in a view box of fixed size, which scales with the panel. */
+/** Sizes of the ring-shaped chart, in units of its SVG view box. The browser scales the chart to the width of its
+ * panel. */
 
 export const DONUT = { size: 120, radius: 46, width: 12 }
 
 export interface Arc {
   length: number
-  /** Start of the arc, measured clockwise from the top. */
+  /** Where the arc starts, as a distance along the ring, clockwise from the top. */
   offset: number
-  /** Length of the rest of the ring. */
+  /** Length of the ring without this arc. */
   rest: number
 }
 
-/** Returns one arc for each value, clockwise. Together they fill the ring. */
+/** Returns one arc for each value. The arcs follow each other clockwise and fill the whole ring. */
 export function createDonutArcs(values: readonly number[]): Arc[] {
   const ring = 2 * Math.PI * DONUT.radius
   const total = values.reduce((sum, value) => sum + value, 0)
@@ -36,7 +37,8 @@ interface TrendBucket {
   heights: Record<TrendTone, number>
 }
 
-/** Computes the points of the trend chart. All three lines share one scale, up to the highest count. */
+/** Computes the points of the three lines in the trend chart. All lines have the same scale, which ends at the
+ * highest number. */
 export function createTrend(points: readonly DailySummaryActivityPoint[]) {
   const counts = points.flatMap(({ taskCount, todoCount, commitCount }) => [
     taskCount,

@@ -35,7 +35,7 @@ export function todoStatusLabel(status: TodoStatus): string {
 export const detailStatusLabel = (work: WorkStatus): string =>
   work.type === 'task' ? taskStatusLabel(work.status) : todoStatusLabel(work.status)
 
-/** Percentage of a person's todos that are resolved; 100 without todos. */
+/** Returns the percentage of a person's todos that are resolved. Without any todos it is 100. */
 export function todoClosureRate(openTodos: number, resolvedTodos: number): number {
   const all = openTodos + resolvedTodos
   return all ? Math.round((resolvedTodos / all) * 100) : 100

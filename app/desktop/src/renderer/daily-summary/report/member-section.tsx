@@ -7,7 +7,7 @@ import { detailStatusLabel, todoClosureRate } from './labels.ts'
 import { CodeChanges, CompactMetric, MemberCell, SectionHeading, TodoRiskFact } from './parts.tsx'
 
 const HEADING_ID = 'daily-summary-member-dynamics-title'
-/** Maximum highlights and todos shown while a member is collapsed. */
+/** Maximum number of entries in each list of a member, until the user expands that member. */
 const MEMBER_DYNAMICS_PREVIEW_LIMIT = 3
 
 interface MemberDynamicsSectionProps {
@@ -123,7 +123,7 @@ function MemberTodos(props: MemberProps) {
   )
 }
 
-/** Button that shows how many entries are hidden while a member is collapsed. */
+/** A button that says how many entries of a collapsed member are hidden. A click expands the member. */
 const MemberOverflowButton = (props: MemberProps & { count: number }) => (
   <Show when={!props.expanded && props.count > 0}>
     <button type="button" class="more" onClick={() => props.onToggle()}>

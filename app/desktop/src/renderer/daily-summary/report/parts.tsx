@@ -4,7 +4,7 @@ import { markBidi } from '../../ui/mark-bidi.tsx'
 import type { DailySummaryTodoRisk } from '../records.ts'
 import { formatNumber, todoStatusLabel } from './labels.ts'
 
-/** Components shared by the sections of the report. */
+/** Components that several sections of the report use. */
 
 export const SectionHeading = (props: { id: string; title: string; meta: string }) => (
   <header class="report-heading">

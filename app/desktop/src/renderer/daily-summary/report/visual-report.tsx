@@ -5,7 +5,7 @@ import { ModuleProgressSection } from './module-section.tsx'
 import { OverviewSection } from './overview-section.tsx'
 import './visual-report.css'
 
-/** Report of a saved summary. */
+/** Shows a saved summary as a report with texts, charts and tables. */
 export function DailySummaryVisualReport(props: { summary: DailySummaryHistoryItem }) {
   const [expandedMemberIds, setExpandedMemberIds] = createSignal<string[]>([])
   createEffect(

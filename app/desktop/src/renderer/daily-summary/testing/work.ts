@@ -5,11 +5,12 @@ import { buildDailySummaryContext } from '../context.ts'
 import type { DailySummaryGitCommit, DailySummaryRange } from '../records.ts'
 import { createDailySummarySnapshot } from '../snapshot.ts'
 
-// The tests expect the Chinese texts.
+// The tests compare Chinese texts, so switch the page to Chinese.
 vi.stubGlobal('document', { documentElement: {} })
 await setLanguage('zh-CN')
 
-/** The range is the last day of the analysed week, which ends on 8 March at noon. */
+/** Returns a time in March 2026. The summaries in the tests cover the day that ends on 8 March at noon. Their figures
+ * about code cover the seven days before that time. */
 export const day = (date: number, time = '12:00:00.000') =>
   `2026-03-${String(date).padStart(2, '0')}T${time}Z`
 export const range: DailySummaryRange = { startIso: day(7), endIso: day(8), label: 'The last day' }

@@ -2,8 +2,8 @@ import type { AuthSession } from '@quillmere/domain/cloud-records'
 import type { RendererLogEvent } from '@quillmere/domain/shell-records'
 import type { DesktopBridge } from '../../../bridge/contract.ts'
 
-/** Installs a bridge whose main process keeps everything in memory. `files` contains the page's JSON files as text.
- * Tests can replace any operation of `bridge`. */
+/** Installs a bridge to a fake main process that keeps everything in memory. `files` contains the page's JSON files
+ * as text. Tests can replace any operation of `bridge`. */
 export function installMemoryBridge({ apiUrl = 'http://127.0.0.1:9/v1' } = {}) {
   const files = new Map<string, string>()
   const log: RendererLogEvent[] = []

@@ -10,23 +10,26 @@ import { PickerPopover } from './popover.tsx'
 import './picker.css'
 
 export interface AgentModelPickerProps {
-  /** Legacy fields, used if `selection` cannot be resolved. */
+  /** `model` and `thinkingLevel` are the choice in the format of older versions. They are used if `selection` cannot
+   * be resolved. */
   model: string
   thinkingLevel: string
   selection?: AgentSelection
   models: KnownModels
-  /** Opens above the trigger unless set to "down". */
+  /** Set to "down" to open the picker below its button. By default it opens above. */
   menuDirection?: string
   class?: string
   buttonClass?: string
   disabled?: boolean
   ariaLabel?: string
   onAddCustomModel?: () => void
-  /** Called with a plain object when the user applies a choice. */
+  /** Called when the user presses "Apply". The selection is a plain object, so that it can be stored and sent to the
+   * main process. */
   onSelectV2: (selection: AgentSelection) => void
 }
 
-/** Picker for agent client, provider, model and effort. Changes that were not applied are lost when it closes. */
+/** Lets the user choose the agent client (such as Codex), the provider, the model and the effort level. If the user
+ * closes the picker without applying, the changes are lost. */
 export function AgentModelPicker(props: AgentModelPickerProps) {
   let wrapper!: HTMLDivElement
   let trigger!: HTMLButtonElement

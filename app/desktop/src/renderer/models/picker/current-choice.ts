@@ -10,7 +10,7 @@ import { firstSelectableAgentModel, selectableAgentModelById } from '../lookup.t
 import { type KnownModels, type ModelChoice, migratedChoice } from '../stored-choice.ts'
 
 interface CurrentChoice {
-  /** Initial selection when the picker opens. */
+  /** The selection that the picker shows when it opens. */
   selection: AgentSelection
   runtimeLabel: string
   providerLabel: string
@@ -22,7 +22,8 @@ export function currentChoice(owner: ModelChoice, known: KnownModels): CurrentCh
   const stored = resolvePersistedAgentSelection({ ...owner, ...known })
   const usable = stored.ok ? stored : migratedChoice(owner, known)
   if (usable) return { selection: usable.selection, ...labelsOf(usable.resolved) }
-  // The stored model no longer exists. Do not replace it without asking the user, because another model may cost money.
+  // The stored model no longer exists. Only suggest another one, because it may cost more: the user has to confirm
+  // it.
   const { customModels } = known
   const option =
     selectableAgentModelById(owner.model, customModels) ?? firstSelectableAgentModel(customModels)
@@ -31,7 +32,8 @@ export function currentChoice(owner: ModelChoice, known: KnownModels): CurrentCh
   return { selection, runtimeLabel: '', providerLabel: '', modelLabel: t('modelGone'), effortLabel: '' }
 }
 
-/** Reads the effort from the resolved selection, because that level is used and paid for. */
+/** Returns the labels of a resolved selection. The effort level comes from there and not from the stored choice,
+ * because the resolved level is the one that runs and is paid for. */
 function labelsOf({ runtime, provider, model, selection }: AgentSelectionResolution) {
   const effort = model.parameters.find(({ id }) => id === 'effort')
   const level = effort?.kind === 'enum' && effort.options.find(({ id }) => id === selection.parameters.effort)

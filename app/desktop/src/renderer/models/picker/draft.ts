@@ -9,7 +9,7 @@ import {
 import type { AgentSelection, ImageGenerationRoute } from '@quillmere/domain/selection'
 import type { JsonRecord, JsonValue } from '@quillmere/domain/stable-json'
 
-/** Choice in the open picker, possibly incomplete. */
+/** The choice in the open picker. It can be incomplete, for example when the user has just changed the provider. */
 export interface AgentSelectionDraft {
   runtimeId: AgentRuntimeId
   providerId?: string
@@ -38,7 +38,7 @@ export const selectModelProviderDraft = (
 ): AgentSelectionDraft =>
   draft.providerId === providerId ? draft : { runtimeId: draft.runtimeId, providerId, parameters: {} }
 
-/** Selects a model with its default parameters, even if it was selected before. */
+/** Selects a model and sets its parameters to their defaults, even if the model was selected before. */
 export const selectProviderModelDraft = (
   draft: AgentSelectionDraft,
   model: ProviderModel,
@@ -77,7 +77,8 @@ export const imageRouteLabel = (route: ImageGenerationRoute): string =>
     ? `Image model · ${route.provider.label} · ${route.model.label}`
     : `Image model unavailable · ${route.reason}`
 
-/** Returns the provider and model that generate images, or why there are none in the registry. */
+/** Returns which provider and model generate images for the selected model, or the reason why no images can be
+ * generated. */
 export function imageRouteOf(
   registry: AgentRuntimeRegistry,
   runtimeId: AgentRuntimeId,

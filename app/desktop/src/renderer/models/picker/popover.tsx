@@ -33,9 +33,9 @@ interface PickerPopoverProps {
   wrapper: HTMLElement
   trigger: HTMLElement
   registry: AgentRuntimeRegistry
-  /** Selection of the owner, which is the initial choice. */
+  /** The selection that is in use. The picker starts with it. */
   current: AgentSelection
-  /** Disables "Apply". The current choice is kept. */
+  /** Disables "Apply", so that the user can look at the models but cannot change the selection. */
   disabled?: boolean
   preferredPlacement: Placement
   onAddCustomModel?: () => void
@@ -43,7 +43,7 @@ interface PickerPopoverProps {
   onClose: () => void
 }
 
-/** Up to this window width, only one column is shown at a time. */
+/** Maximum window width in pixels at which the picker shows its columns one at a time. */
 const NARROW_PX = 680
 const isNarrow = (viewportWidth: number) => viewportWidth <= NARROW_PX
 
@@ -90,7 +90,7 @@ export function PickerPopover(props: PickerPopoverProps) {
   }
   const goTo = (next: SelectorStep) => {
     setStep(next)
-    // Move the focus, because the column that had it is hidden now.
+    // In a narrow window, the column with the focus has just been hidden, so focus the column that is shown now.
     if (isNarrow(innerWidth)) focusStep()
   }
   const chooseModel = (chosen: ProviderModel) => {
@@ -111,14 +111,15 @@ export function PickerPopover(props: PickerPopoverProps) {
   }
 
   const addCustomModel = () => {
-    // Focus the trigger first: when the next dialog closes, it returns the focus to the element that had it before.
+    // Focus the picker's button before the next dialog opens. That dialog remembers the focused element and focuses
+    // it again when it closes, and the picker will be gone by then.
     props.trigger.focus()
     props.onAddCustomModel?.()
     props.onClose()
   }
 
-  /** Keeps the focus inside the popover when the user presses Tab. The popover is at the end of the document, not next
-   * to its trigger. */
+  /** Keeps the focus inside the picker when the user presses Tab. The picker is at the end of the document, so the
+   * browser would move the focus out of the page and not to the controls beside the picker's button. */
   const keepTabInside = (event: KeyboardEvent) => {
     if (event.key !== 'Tab') return
     const stops = tabStops(popover)
@@ -128,7 +129,8 @@ export function PickerPopover(props: PickerPopoverProps) {
     to?.focus()
   }
 
-  // Invisible until measured. Uses opacity, because the popover must be able to receive the focus.
+  // Make the picker invisible until its position is known. `opacity` is used because an element with `visibility:
+  // hidden` cannot get the focus.
   const position = () => {
     const bounds = layout()
     return bounds
@@ -287,8 +289,9 @@ export function PickerPopover(props: PickerPopoverProps) {
   )
 }
 
-/** Stops events of the popover. It is at the end of the document, but Solid also passes its events to the components
- * around the picker, such as a dialog's backdrop or a form. */
+/** Stops events inside the picker. The picker is at the end of the document, but Solid also passes its events to the
+ * components that contain the picker's button, such as a dialog or a form. They would react to the events as if they
+ * were their own. */
 const stop = (event: Event) => event.stopPropagation()
 const keptFromOwners = {
   onClick: stop,

@@ -43,7 +43,7 @@ const icons = { runtime: Bot, provider: Server, model: Zap }
 interface SelectorOptionProps {
   icon: keyof typeof icons
   label: string
-  /** Second, smaller line. */
+  /** Text of the second, smaller line. */
   detail: string
   status?: Availability
   selected: boolean

@@ -8,7 +8,7 @@ import { Field } from '../../ui/field.tsx'
 import { markBidi } from '../../ui/mark-bidi.tsx'
 import type { MemberEntries, MemberEntry } from './members.ts'
 
-/** The project's members, without its owner. */
+/** The form field for the project's members. The owner is not in the list. */
 export function MemberList({ members }: { members: MemberEntries }) {
   let field!: HTMLDivElement
   const input = () => field.querySelector('input')

@@ -7,15 +7,15 @@ import { isSameEmail, normalizeMemberId, validateMemberId } from './rules.ts'
 
 export interface MemberEntry {
   email: string
-  /** True if the address belongs to a registered user. */
+  /** True if somebody has registered with this email address. */
   registered: boolean
-  /** True while the registration is being checked. */
+  /** True until the cloud has said whether the email address is registered. */
   checking: boolean
   lookupError?: string
 }
 
-/** Combines the project's stored members with those that the user has added and removed in the dialog. The project's
- * record may be updated while the user is editing. */
+/** Manages the members in the project dialog: the project's stored members, plus those that the user adds, minus
+ * those that the user removes. If the stored members change while the dialog is open, the list follows. */
 export function createMemberEntries(
   stored: Accessor<readonly ProjectMember[]>,
   lookup: (email: string) => Promise<MemberLookupResult>,
@@ -53,7 +53,8 @@ export function createMemberEntries(
       setDraft(text)
       setError('')
     },
-    /** Adds the typed address to the list. Returns false if the address is not valid. */
+    /** Adds the typed email address to the list, then asks the cloud whether it is registered. Returns false if the
+     * address is invalid. */
     add(): boolean {
       const refusal = validateMemberId(draft(), emails())
       setError(refusal)

@@ -24,12 +24,13 @@ interface NewProjectDialogProps {
   dialog: RecordDialog<Project>
   onTestGitUrl: (url: string) => Promise<RemoteBranchList>
   onLookupMember: (email: string) => Promise<MemberLookupResult>
-  /** Saves the project, then closes the dialog. Until then, fields that the user has not edited follow updates of the
-   * project. */
+  /** Called to save the project. `values` returns the form's values. If the project is updated before it is saved,
+   * `values` returns the updated values of all fields that the user has not edited. */
   onSubmit: (values: () => ProjectInput) => void
 }
 
-/** Creates the form at each opening, so that it starts with the project's fields, or with empty ones. */
+/** The dialog for a new or an existing project. The form is created again each time the dialog opens, so that it
+ * contains nothing from the last time. */
 export const NewProjectDialog = (props: NewProjectDialogProps) => (
   <Show when={props.dialog.open()}>
     <OpenProjectDialog {...props} />

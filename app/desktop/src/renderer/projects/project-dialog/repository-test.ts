@@ -10,7 +10,8 @@ interface Outcome {
   message: string
 }
 
-/** Tests whether a repository can be reached. The result is shown only while the field contains the tested URL. */
+/** Tests whether a repository URL can be reached. The result is shown only as long as the field contains the tested
+ * URL. */
 export function createRepositoryTest(url: Accessor<string>, ask: (url: string) => Promise<RemoteBranchList>) {
   const [asked, setAsked] = createSignal('')
   const [last, setLast] = createSignal<Outcome>()
@@ -37,7 +38,8 @@ export function createRepositoryTest(url: Accessor<string>, ask: (url: string) =
       setAsked('')
       setLast(found)
     },
-    /** Tells the user to test the repository before the form can be submitted. */
+    /** Shows a message that the repository has to be tested first. Called if the user submits the form without a
+     * test. */
     demand: () => setLast({ url: url().trim(), ok: false, message: t('gitRepositoryTestRequired') }),
   }
 }

@@ -5,12 +5,13 @@ import { DEFAULT_PROJECT_RULES } from './sample-rules.ts'
 
 interface RulesEditorProps {
   rules: string
-  /** True if sample rules are offered while the field is empty. */
+  /** True if the user can insert sample instructions while the field is empty. */
   offersSample: boolean
   onInput: (rules: string) => void
 }
 
-/** Editor for rules in Markdown, with a preview. */
+/** A field for instructions to the agents, in Markdown, with a preview. They apply to all tasks of a project or a
+ * workflow. */
 export function RulesEditor(props: RulesEditorProps) {
   const [tab, setTab] = createSignal<'edit' | 'preview'>('edit')
   const labelId = createUniqueId()

@@ -5,10 +5,10 @@ export const EXAMPLE_GIT_URL = 'https://example.com/org/repo.git'
 const scpLikeGitUrlPattern = /^[A-Za-z0-9._%+-]+@[A-Za-z0-9.-]+:[A-Za-z0-9._~/-]+(\.git)?$/
 const emailPattern = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 
-/** Removes a leading "@", which some people write before an address. */
+/** Returns the email address without a leading "@", which some people type before a name. */
 export const normalizeMemberId = (value: string): string => value.trim().replace(/^@/, '')
 
-// The validators return an error message, or an empty string if the value is valid.
+// These functions check a value of the form. They return an error message, or an empty string if the value is valid.
 
 export function validateProjectName(value: string): string {
   const { length } = value.trim()
@@ -37,8 +37,8 @@ export function validateMemberId(value: string, members: readonly string[]): str
 export const isSameEmail = (left: string, right: string): boolean =>
   left.toLowerCase() === right.toLowerCase()
 
-/** Classifies the result of a repository test. An empty repository is fine: creating the project adds its first
- * commit. */
+/** Says what the repository test has found. A repository without branches can be used, too: when the project is
+ * created, it gets a first commit. */
 export function classifyGitRepositoryTest({ ok, branches }: RemoteBranchList): 'ready' | 'empty' | 'failed' {
   if (!ok) return 'failed'
   return branches.length ? 'ready' : 'empty'

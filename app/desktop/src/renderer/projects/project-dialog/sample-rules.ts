@@ -1,4 +1,5 @@
-/** Sample rules for a project that has none. */
+/** Sample instructions for agents. The project dialog offers them while the field for the project's instructions is
+ * empty. */
 export const DEFAULT_PROJECT_RULES = `## Project Rules
 
 - Change only what the task asks for, and keep unrelated files as they are.

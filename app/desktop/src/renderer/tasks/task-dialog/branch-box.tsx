@@ -11,13 +11,14 @@ interface BranchBoxProps {
   placeholder: string
   branches: readonly string[]
   value: string
-  /** Called with a branch of the list, or with a name that the user typed. */
+  /** Called when the user has chosen a branch from the list or typed a name. */
   onChange: (branch: string) => void
-  /** Shown below the field. */
+  /** Content below the input, such as a hint. */
   children?: JSX.Element
 }
 
-/** Input for a branch name. The user chooses a branch from the filtered list, or types any other name. */
+/** An input for a branch name with a list of the existing branches that match. The user can choose one of them or
+ * type any other name. */
 export function BranchBox(props: BranchBoxProps) {
   let input!: HTMLInputElement
   const listId = createUniqueId()
@@ -44,7 +45,7 @@ export function BranchBox(props: BranchBoxProps) {
   const takeTyped = () => {
     if (open()) take(query())
   }
-  /** Marks the next or previous option, and wraps around at the ends of the list. */
+  /** Highlights the next option (`step` 1) or the previous one (-1). After the last option comes the first. */
   function mark(step: number): void {
     const count = found().length
     const from = marked() < 0 && step < 0 ? 0 : marked()
@@ -60,7 +61,7 @@ export function BranchBox(props: BranchBoxProps) {
     }
     if (event.key !== 'Enter' || !open()) return
     const branch = found()[marked()]
-    // Without a marked option, Enter takes the typed text and also submits the form.
+    // If an option is highlighted, Enter only selects it. Otherwise Enter takes the typed text and submits the form.
     if (branch) event.preventDefault()
     take(branch ?? query())
   }
@@ -86,8 +87,8 @@ export function BranchBox(props: BranchBoxProps) {
           onPointerDown={() => document.activeElement === input && !open() && search('')}
           onInput={(event) => search(event.currentTarget.value)}
           onKeyDown={onKeyDown}
-          // Keep the list open if only the window has lost the focus, because the user may be looking something up
-          // elsewhere.
+          // Keep the list open if the user has only switched to another window, for example to look up the branch's
+          // name. The input is then still the document's active element.
           onBlur={() => document.activeElement !== input && takeTyped()}
         />
       </label>
@@ -100,7 +101,8 @@ export function BranchBox(props: BranchBoxProps) {
           role="listbox"
           tabindex="-1"
           aria-label={props.label}
-          // Keeps the focus in the field.
+          // Prevent the press from taking the focus from the input, because the list closes when the input loses the
+          // focus.
           onMouseDown={(event) => event.preventDefault()}
         >
           <div class="options">

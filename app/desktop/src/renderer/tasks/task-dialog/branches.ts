@@ -9,7 +9,8 @@ import {
   normalizeTaskTrackingBranch,
 } from '../dialog-rules.ts'
 
-/** Manages the three branches of a task: where it starts, where it works, and where it is pushed to. */
+/** Manages the three branches in the task dialog. The task starts from the source branch, its agent works on the
+ * working branch, and its commits are pushed to the tracking branch. */
 export function createBranchChoice(
   task: Accessor<Task | undefined>,
   availableBranches: Accessor<readonly string[]>,
@@ -21,21 +22,22 @@ export function createBranchChoice(
     const edited = task()
     return (
       chosenSource() ||
-      // The list begins with the remote's default branch.
+      // The first branch in the list is the default branch of the remote.
       (edited ? branchValueForTask(edited, availableBranches()) : availableBranches()[0]!)
     )
   }
 
   const defaultTracking = () => orElse(() => defaultTaskTrackingBranch(workingBranch()), '')
-  /** Set only if the tracking branch has another name than the working branch. Otherwise it follows the working
-   * branch. */
+  /** Name of the tracking branch, if it differs from the working branch's name. Otherwise this is empty, and the
+   * tracking branch changes with the name of the working branch. */
   const [otherTracking, setOtherTracking] = createEdited(() => {
     const { trackingBranch = '', workingBranch = '' } = task() ?? {}
     return otherThanWorking(trackingBranch, workingBranch)
   })
   const trackingBranch = () => otherTracking() || defaultTracking()
   const isCustom = () => Boolean(defaultTracking()) && trackingBranch() !== defaultTracking()
-  /** True if the remote already has a branch with the name of the new working branch. */
+  /** True if a new task would push to a branch that exists already: the remote has a branch with the name of the
+   * working branch. */
   const isTaken = () =>
     !task() && defaultTracking() !== sourceBranch() && availableBranches().includes(defaultTracking())
 
@@ -55,8 +57,8 @@ export function createBranchChoice(
       if (isCustom()) return [t('trackingBranchCustomWarning', { branch }), missing].filter(Boolean).join(' ')
       return missing || t('trackingBranchHint')
     },
-    /** Returns the branches to save. Those that the user has not edited stay as the task has them. Throws if a name is
-     * not valid. */
+    /** Returns the branches to save. Throws if a name is invalid. Branches that the user has not edited have the
+     * values of the stored task. */
     values() {
       const branch = workingBranch().trim()
       if (branch) assertWorkingBranch(branch)
@@ -71,8 +73,8 @@ export function createBranchChoice(
   }
 }
 
-/** Returns an empty string if `name` is the remote branch of the working branch. An invalid name is returned as it was
- * typed. */
+/** Returns `name` if it differs from the working branch's name, otherwise an empty string. An invalid name is
+ * returned as the user typed it. */
 function otherThanWorking(name: string, workingBranch: string): string {
   const branch = orElse(() => normalizeTaskTrackingBranch(name, workingBranch), name.trim())
   return branch === orElse(() => defaultTaskTrackingBranch(workingBranch), '') ? '' : branch

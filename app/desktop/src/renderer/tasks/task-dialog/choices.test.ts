@@ -25,7 +25,8 @@ test('the tracking branch follows the working branch until the user chooses anot
   type('fix/login')
   expect(branches.trackingBranch()).toBe('origin/fix/login')
   branches.setTrackingBranch('fix/l')
-  // While the name is being typed, both names are equal for a moment.
+  // While the user types the new name, it is equal to the tracking branch's name for a moment ("fix/l"). The tracking
+  // branch must not follow the working branch from then on.
   type('fix/later')
   expect([branches.trackingBranch(), branches.needsCare()]).toEqual(['origin/fix/l', true])
   type('fix/l')

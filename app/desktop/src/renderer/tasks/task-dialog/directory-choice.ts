@@ -12,8 +12,8 @@ interface DirectoryChoiceOptions {
   project: Accessor<{ repositoryUrl: string; projectName: string }>
 }
 
-/** The directory that the user enters for one machine, and the result of checking it. The result is discarded when the
- * path changes. */
+/** Manages the field for a task's directory on one machine, and checks the directory. When the user changes the path,
+ * the result of the last check is discarded. */
 export function createDirectoryChoice({ start, location, project }: DirectoryChoiceOptions) {
   const [path, setPath] = createSignal(start)
   const [detection, setDetection] = createSignal<DirectoryDetectionResult>()
@@ -61,14 +61,15 @@ export function createDirectoryChoice({ start, location, project }: DirectoryCho
     detection,
     detecting,
     forget,
-    /** Checks the directory, unless that was already done or is in progress. Resolves when the result is known. */
+    /** Checks the directory, unless it has been checked successfully or is being checked. Resolves when the result is
+     * known. */
     async check(): Promise<void> {
       if (!detecting() && !detection()?.ok) looking = detect()
-      // If the path has changed in the meantime, wait for the check of the new one, too.
+      // If the path changes during the check, a new check starts. Wait for that one as well.
       for (let seen: typeof looking | undefined; seen !== looking; await seen) seen = looking
     },
-    /** Called when the user focuses the field. Cancels a running check, because its result would replace the text while
-     * the user is typing. A new check starts when the field loses the focus. */
+    /** Call this when the field gets the focus. It cancels a running check, because the check's result would replace
+     * the path while the user is typing. When the field loses the focus, the directory is checked again. */
     enter(): void {
       if (detecting()) forget()
     },

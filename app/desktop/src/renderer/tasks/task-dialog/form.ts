@@ -1,12 +1,12 @@
 import type { TaskInput } from '@quillmere/domain/cloud-records'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 
-/** Values that the task dialog submits. */
+/** The values that the task dialog passes on when the user saves the task. */
 export interface TaskFormValues extends Omit<TaskInput, 'workingBranch' | 'trackingBranch'> {
-  /** If missing, a name is generated. */
+  /** Undefined if the user has left the field empty. A name is then generated. */
   workingBranch?: string
   trackingBranch?: string
-  /** Set only if the dialog shows the workspace fields. */
+  /** Only set if the dialog has shown the fields for the task's directory. */
   workspace?: {
     sourceBranch: string
     location: WorkspaceLocation

@@ -27,7 +27,8 @@ const Retry = (props: BranchesProps) => (
   </Show>
 )
 
-/** Covers the fields until the project's branches have been loaded. */
+/** Covers the form of a new task until the list of the remote's branches has been loaded, or says why loading has
+ * failed. */
 export const BranchesOverlay = (props: BranchesProps & { error: string }) => (
   <div class="form-dialog-cover" role="status">
     <Show when={hasFailed(props.state)} fallback={<LoaderCircle class="spinner" size={20} />}>
@@ -39,7 +40,8 @@ export const BranchesOverlay = (props: BranchesProps & { error: string }) => (
   </div>
 )
 
-/** Shown below the branches of an edited task while the list of other branches is missing. */
+/** Shown in the dialog of an existing task if the list of the remote's branches is not available. The form can be
+ * used nevertheless. */
 export const MissingBranches = (props: BranchesProps) => (
   <div class="missing-branches" role="status">
     <p class="message">{textsOf(props.state)[0]}</p>
@@ -47,7 +49,7 @@ export const MissingBranches = (props: BranchesProps) => (
   </div>
 )
 
-/** Covers the fields while the task and its worktree are being created. */
+/** Covers the form while the task is being saved and its worktree is being created. */
 export const ProgressOverlay = (props: { message: string }) => (
   <div class="form-dialog-cover" role="status">
     <LoaderCircle class="spinner" size={20} />

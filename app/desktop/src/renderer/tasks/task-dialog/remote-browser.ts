@@ -6,12 +6,12 @@ import { messageOf } from '../../lib/log.ts'
 import { t } from '../../text/t.ts'
 import type { DirectoryChoice } from './directory-choice.ts'
 
-/** Tests the connection to an SSH host and lists its directories. A response is ignored if another request was sent or
- * the host was edited in the meantime. */
+/** Tests the connection to an SSH host and lists the directories there. A response is ignored if the user has sent
+ * another request or changed the host meanwhile. */
 export function createRemoteBrowser(
   target: Accessor<string>,
   directory: DirectoryChoice,
-  /** Checks the directory, if the dialog needs that. */
+  /** Checks the selected directory. Called after a successful test, and after listing directories. */
   check: () => Promise<void>,
 ) {
   const [busy, setBusy] = createSignal(false)
@@ -22,7 +22,7 @@ export function createRemoteBrowser(
   const say = (text: string, ok = false) => setMessage({ ok, text })
   const sayOfHost = (text: string, ok = false) => setHostMessage({ ok, text })
 
-  /** Sends a request to the host. `ask` resolves to a function that applies the response. */
+  /** Sends a request to the SSH host. `ask` resolves to a function that shows the result. */
   async function question(ask: (target: string) => Promise<() => void>): Promise<void> {
     const host = target().trim()
     if (!host) return void sayOfHost(t('sshTargetRequired'))
@@ -66,14 +66,14 @@ export function createRemoteBrowser(
 
   return {
     busy,
-    /** Message about the directories. */
+    /** Message about the list of directories. `ok` is false if it is an error. */
     message,
-    /** Result of the last connection test. */
+    /** Message about the connection to the host. `ok` is false if it is an error. */
     hostMessage,
     listing,
     test,
     list,
-    /** Discards everything that is known about the host, because the user has entered another one. */
+    /** Discards the messages and the list of directories. Call this when the user changes the host. */
     forget(): void {
       staleGuard.cancel()
       batch(() => {

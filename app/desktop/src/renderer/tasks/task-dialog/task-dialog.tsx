@@ -20,19 +20,22 @@ import './task-dialog.css'
 
 interface TaskDialogProps extends WorkspaceChoiceProps {
   dialog: RecordDialog<Task>
-  /** The current step while the task is being saved. */
+  /** Says what is being done while the task is being saved. */
   progressMessage: string
-  /** True if the task already exists and its worktree is being set up. The user may then close the dialog. */
+  /** True if the task has been saved and its worktree is being created. The user can then close the dialog without
+   * losing anything. */
   settingUp: boolean
   remoteBranches: readonly string[]
   branchLoadState: TaskBranchLoadState
   onRetryBranches: () => void
   onClose: () => void
-  /** Saves the task. Until then, fields that the user has not edited follow updates of the task. */
+  /** Called to save the task. `values` returns the form's values. If the task is updated before it is saved, `values`
+   * returns the updated values of all fields that the user has not edited. */
   onSubmit: (values: () => TaskFormValues) => void
 }
 
-/** Creates the form at each opening, so that it starts with the task's fields, or with defaults for a new task. */
+/** The dialog for a new or an existing task. The form is created again each time the dialog opens, so that it
+ * contains nothing from the last time. */
 export const TaskDialog = (props: TaskDialogProps) => (
   <Show when={props.dialog.open()}>
     <OpenTaskDialog {...props} />
@@ -56,7 +59,8 @@ function OpenTaskDialog(props: TaskDialogProps) {
   const [localError, setLocalError] = createSignal('')
 
   const lacksBranches = () => props.branchLoadState !== 'ready'
-  /** A new task needs the list of branches to start from. An existing task can be edited without it. */
+  /** True if the form cannot be used yet. For a new task, the user has to choose a source branch, so the list of
+   * branches must have been loaded. An existing task has one already. */
   const isLocked = () => !task() && lacksBranches()
   const isDisabled = () => dialog.submitting() || isLocked()
   let fields!: HTMLFieldSetElement
@@ -68,7 +72,7 @@ function OpenTaskDialog(props: TaskDialogProps) {
 
   async function submit(): Promise<void> {
     setLocalError('')
-    // No error message here: the reason is shown beside the directory.
+    // Stop without an error message: the form shows next to the directory what is wrong with it.
     if (title().trim() && hasWorkspace() && !(await workspace.becomesReady())) return
     try {
       values()
@@ -77,7 +81,7 @@ function OpenTaskDialog(props: TaskDialogProps) {
       setLocalError(messageOf(error))
     }
   }
-  /** Returns the form's values. Throws if something is missing. */
+  /** Returns the form's values. Throws with a message for the user if a value is missing or invalid. */
   function values(): TaskFormValues {
     assertNoEditConflict(othersDescription)
     const chosen = branches.values()

@@ -13,11 +13,12 @@ type Kind = WorkspaceLocation['kind']
 
 export interface WorkspaceChoiceProps {
   mode: 'create' | 'edit'
-  /** Binding of the edited task. The user can replace its worktree. */
+  /** Where an existing task has its repository and worktree. Undefined for a new task. */
   workspaceBinding?: TaskWorkspaceBinding
   projectName: string
   repositoryUrl: string
-  /** The checkout that other tasks of the project use, on this machine or on an SSH host. */
+  /** Path of the local repository that the project's other tasks use. A new task suggests the same one. The two
+   * fields below are the same for an SSH host. */
   reusableRepoPath: string
   reusableRemoteTarget?: string
   reusableRemotePath?: string
@@ -30,8 +31,8 @@ interface Start {
   remote: string
 }
 
-/** Manages the workspace of a task: a directory on this machine or on an SSH host. For a new task the directory is
- * checked, to show what will happen there. */
+/** Manages the workspace fields of the task dialog: a directory on this machine or on an SSH host. For a new task,
+ * the directory is checked, so that the dialog can say what will happen there. */
 export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
   const isNew = props.mode === 'create'
   const start = isNew ? startOfNewTask(props) : startOfBinding(props.workspaceBinding)
@@ -54,8 +55,9 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
     const found = directory().detection()
     return Boolean(found?.ok && found.setupMode && directoryPath()) && !mustChooseOrigin()
   }
-  /** True if the user must resolve an origin mismatch first. Other tasks of the project already use this checkout, so a
-   * new clone inside it would make no sense. */
+  /** True if the repository's origin is not the project's URL and the user has to decide about that first. That is
+   * the case if the project's other tasks use this repository. In any other directory, the project could be cloned
+   * into a subdirectory instead. */
   const mustChooseOrigin = () =>
     Boolean(directory().detection()?.originMismatch) &&
     directoryPath() === (kind() === 'ssh' ? props.reusableRemotePath : props.reusableRepoPath)
@@ -67,15 +69,15 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
   }, setPickFailure)
   const picked = () => (kind() === 'local' ? picker.answered() : undefined)
 
-  /** True if saving is allowed. A path that was just typed, or is still being picked, is checked when the task is
-   * saved. */
+  /** True if "Save" can be pressed. If the user has just typed a path or is still choosing a folder, the directory is
+   * checked after pressing "Save". */
   const mayBeReady = () =>
     ready() || Boolean(picked()) || (isNew && Boolean(directory().path().trim()) && !directory().detection())
 
   const submits = createStaleGuard()
   onCleanup(submits.cancel)
-  /** Checks the directory. Returns false if the directory cannot be used, or if the dialog was closed or submitted
-   * again in the meantime. */
+  /** Checks the directory before saving. Resolves to false if it cannot be used. Also resolves to false if the user
+   * has closed the dialog or pressed "Save" again meanwhile, so that only the last press saves. */
   async function becomesReady(): Promise<boolean> {
     const isNewest = submits.begin()
     await picked()
@@ -83,7 +85,8 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
     return isNewest() && ready()
   }
 
-  /** True once the user has changed the workspace. Later updates of the binding are then ignored. */
+  /** True once the user has changed one of the workspace fields. From then on, the fields no longer follow changes of
+   * the stored task. */
   let isChanged = false
   const changing = (change: () => void) => {
     isChanged = true
@@ -127,19 +130,21 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
     /** Opens the system's dialog for choosing a folder on this machine. */
     pickLocal: picker.ask,
     pickFailure,
-    /** Returns the state of the SSH host. */
+    /** Returns the message about the SSH host. If the last check of the directory could not reach the host, that
+     * error is shown. */
     hostMessage() {
       const { isUnreachable, error = '' } = remote.detection() ?? {}
       return isUnreachable ? { ok: false, text: error } : browser.hostMessage()
     },
     mustChooseOrigin,
-    /** Returns the origin mismatch that the user has to resolve before the checkout can be used. */
+    /** Returns the details if the origin of the selected repository is not the project's URL, otherwise `undefined`.
+     * The user then has to decide whether the repository keeps its origin. */
     originMismatch() {
       const { originMismatch: origin, path = '' } = directory().detection() ?? {}
       const { repositoryUrl } = props
       return origin ? { origin, path, repositoryUrl, location: location() } : undefined
     },
-    /** Returns a message about what is missing, or an empty string. */
+    /** Returns an error message if the fields are incomplete, otherwise an empty string. */
     problem(): string {
       if (kind() === 'ssh' && !sshTarget().trim()) return t('sshTargetRequired')
       if (!directoryPath()) return t('workspaceDirectoryRequired')
@@ -166,7 +171,7 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
       })
     },
     setPath: (path: string) => changing(() => directory().set(path)),
-    /** Selects a directory from the host's list. */
+    /** Selects a directory that the user has clicked in the SSH host's list. */
     pickRemote(path: string): void {
       changing(() => remote.set(path))
       void check()

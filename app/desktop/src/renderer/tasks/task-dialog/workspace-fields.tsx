@@ -14,11 +14,11 @@ import type { WorkspaceChoice } from './workspace-choice.ts'
 interface WorkspaceFieldsProps {
   mode: 'create' | 'edit'
   workspace: WorkspaceChoice
-  /** Where the system's folder dialog opens if no directory has been entered. */
+  /** The folder in which the system's folder dialog starts while the field is empty. */
   defaultPath: string
 }
 
-/** Fields for the workspace of a task. */
+/** The fields for a task's workspace: this machine or an SSH host, and the directory there. */
 export function WorkspaceFields(props: WorkspaceFieldsProps) {
   const { workspace } = props
   const Tab = (own: { kind: 'local' | 'ssh' }) => (
@@ -63,7 +63,8 @@ function RemoteFields(props: WorkspaceFieldsProps) {
   const { workspace } = props
   const { browser } = workspace
   let answers!: HTMLDivElement
-  /** Sends a request to the host, then scrolls to the result, which may be below the visible part of the dialog. */
+  /** Returns a click handler that sends a request to the SSH host. When the response has arrived, the handler scrolls
+   * to it, because it may be below the visible part of the dialog. */
   const ask = (question: () => Promise<void>) => async (event: { currentTarget: HTMLElement }) => {
     const button = event.currentTarget
     if (browser.busy()) return
@@ -127,12 +128,12 @@ function RemoteFields(props: WorkspaceFieldsProps) {
 
 interface RemoteDirectoriesProps {
   browser: RemoteBrowser
-  /** Text of a message that is already shown elsewhere. */
+  /** Text of a message that another field already shows. It is not repeated here. */
   hidden: string
   onChoose: (path: string) => void
 }
 
-/** The subdirectories of the last listed directory. */
+/** The list of subdirectories on the SSH host. The user clicks one to select it. */
 const RemoteDirectories = (props: RemoteDirectoriesProps) => (
   <>
     <Show when={props.browser.listing()?.path}>
@@ -168,7 +169,7 @@ const RemoteDirectories = (props: RemoteDirectoriesProps) => (
   </>
 )
 
-/** Field for the directory on the chosen machine, with a button to browse. */
+/** The field for the task's directory, with a hint below. The button next to it is passed as children. */
 function DirectoryField(props: WorkspaceFieldsProps & { children: JSX.Element }) {
   const { workspace } = props
   const hint = () => workspaceDirectoryHint(props.mode, workspace)
@@ -206,7 +207,8 @@ function DirectoryField(props: WorkspaceFieldsProps & { children: JSX.Element })
   )
 }
 
-/** Returns a hint about what will happen in the directory. */
+/** Returns the hint below the directory field. It says what will happen in the directory, or why the directory cannot
+ * be used. */
 function workspaceDirectoryHint(mode: 'create' | 'edit', workspace: WorkspaceChoice) {
   const { pickFailure, directory } = workspace
   const say = (text: string, failed = false) => ({ text, failed })

@@ -16,7 +16,7 @@ const makeTask = (number: number, changes: Partial<Task> = {}): Task => ({
   projectId: 'project',
   workflowId: 'workflow',
   displayNo: number,
-  // Every third title takes two lines.
+  // Every third title is long enough for two lines, so that the cards differ in height.
   title: number % 3 ? `Task ${number}` : `Task ${number} ${'with a title that goes on '.repeat(3)}`,
   description: '',
   status: 'active',
@@ -32,7 +32,8 @@ const makeTask = (number: number, changes: Partial<Task> = {}): Task => ({
   ...changes,
 })
 
-/** State that a test script in the browser sets, and calls that it reads. */
+/** Records the calls that the page makes, for the browser test to read. The test also sets the signals and the store
+ * below. */
 const calls: unknown[][] = []
 const [tasks, setTasks] = createSignal<Task[]>([])
 const [state, setState] = createStore({

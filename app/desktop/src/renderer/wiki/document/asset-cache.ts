@@ -1,4 +1,4 @@
-/** Cache of the files that wiki documents use. Shared by the whole page until it is closed. */
+/** A cache for images and other files that wiki documents use. It exists until the page is closed. */
 
 import { wikiTreeRoot } from '@quillmere/domain/wiki-paths'
 import type { ProjectWikiFileRequest, WikiAssetResult } from '@quillmere/domain/wiki-records'
@@ -9,7 +9,7 @@ const MAX_CACHE_BYTES = 16 * 1024 * 1024
 
 type WikiAssetRequest = ProjectWikiFileRequest & { branch: string }
 
-/** Cached files, least recently used first. */
+/** The files in the cache. The one that has not been used for the longest time comes first. */
 const cache = new Map<string, WikiAssetResult>()
 let cachedBytes = 0
 const inFlight = new Map<string, Promise<WikiAssetResult>>()
@@ -17,7 +17,7 @@ const inFlight = new Map<string, Promise<WikiAssetResult>>()
 const assetCacheKey = ({ projectId, revision, branch, filePath }: WikiAssetRequest) =>
   [projectId, revision || branch, filePath].join(':')
 
-/** Returns a file from the cache, or reads it. Never rejects. */
+/** Returns a file from the cache, or reads it from the repository. Never rejects. */
 export async function readCachedWikiDocumentAsset(request: WikiAssetRequest): Promise<WikiAssetResult> {
   const key = assetCacheKey(request)
   const cached = cache.get(key)

@@ -1,4 +1,4 @@
-/** Decodes Base64 to text in UTF-8. */
+/** Returns the text whose UTF-8 bytes are encoded in Base64. */
 
 export function decodeBase64Text(text: string): string {
   const characters = atob(text)
@@ -7,7 +7,8 @@ export function decodeBase64Text(text: string): string {
   return new TextDecoder().decode(bytes)
 }
 
-/** Maximum bytes per call. All browsers accept this many function arguments. */
+/** Number of bytes converted in one call. Each byte is an argument of a function, and all browsers accept this many
+ * arguments. */
 const BYTES_AT_ONCE = 32 * 1024
 
 export function encodeBase64Text(text: string): string {

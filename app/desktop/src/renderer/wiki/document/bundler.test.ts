@@ -12,7 +12,8 @@ const assetOf = (path: string, content = '', sizeBytes = content.length) =>
     mimeType: path.endsWith('.css') ? 'text/css' : 'image/png',
   }) as WikiAssetResult
 
-/** Creates a bundler for a wiki with these text files. `write` returns the content embedded for each path. */
+/** Creates a bundler for a wiki that consists of the given text files. `write` returns the text that a document gets
+ * for each path. */
 function makeBundler(files: Record<string, string>) {
   const reads: string[] = []
   const bundler = new WikiHtmlAssetBundler(async (path) => {

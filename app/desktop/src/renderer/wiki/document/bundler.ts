@@ -1,18 +1,20 @@
-/** Embeds the resources of a document, because its frame cannot load any. */
+/** Puts the content of images, styles and other files into the document that uses them. The document is shown in a
+ * frame that cannot load files. */
 import type { WikiAssetResult } from '@quillmere/domain/wiki-records'
 import { decodeBase64Text, encodeBase64Text } from './base64.ts'
 import { isInlineUrl, resolveWikiReference } from './reference.ts'
 
 const WIKI_HTML_RESOURCE_BYTES_LIMIT = 16 * 1024 * 1024
-/** Size of Base64 text relative to the encoded bytes. */
+/** Base64 text is longer than the encoded data by this factor. */
 const BASE64_GROWTH = 4 / 3
 
 interface Resource extends Pick<WikiAssetResult, 'contentBase64' | 'mimeType' | 'sizeBytes'> {
-  /** Text of a stylesheet. */
+  /** The text of the file if it is a style sheet. */
   css?: string
 }
 
-/** Embeds resources. All are read before any is written, so circular references cannot wait for each other. */
+/** Reads the files that a document uses, and returns their content as `data:` URLs. First `load` reads all files,
+ * then `write` returns the URLs. Two files that refer to each other would otherwise wait for each other forever. */
 export class WikiHtmlAssetBundler {
   readonly #readAsset: (path: string) => Promise<WikiAssetResult | undefined>
   readonly #resources = new Map<string, Resource | undefined>()
@@ -23,7 +25,7 @@ export class WikiHtmlAssetBundler {
     this.#readAsset = readAsset
   }
 
-  /** Reads the resources, and those that stylesheets among them refer to. */
+  /** Reads the given files, and those that their style sheets refer to. */
   async load(paths: Iterable<string>): Promise<void> {
     await Promise.all([...new Set(paths)].map((path) => this.#resources.has(path) || this.#read(path)))
   }
@@ -38,14 +40,14 @@ export class WikiHtmlAssetBundler {
     if (css !== undefined) await this.load(pathsIn(css, path))
   }
 
-  /** Returns a `data:` URL for one reference to a resource. Each reference contains the whole content and counts
-   * towards the size limit. Returns `undefined` if the limit is reached. `growth` is the factor by which the
-   * encoding of the surrounding stylesheets enlarges the content. */
+  /** Returns the `data:` URL of a file. It contains the whole file, so each use counts towards the size limit.
+   * Returns `undefined` if the limit is reached. A file in a style sheet takes more space, because the style sheet is
+   * encoded, too: `growth` is the factor. */
   write(path: string, growth = 1): string | undefined {
     const written = this.#urls.get(path)
     if (written !== undefined)
       return written && this.#take((written.length / BASE64_GROWTH) * growth) ? written : undefined
-    // Set an empty URL first, so that a stylesheet that imports itself does not recurse.
+    // Mark the file as being written. If a style sheet imports itself, the recursion ends here.
     this.#urls.set(path, '')
     const resource = this.#resources.get(path)
     if (!resource || !this.#take(resource.sizeBytes * growth)) return undefined
@@ -65,7 +67,8 @@ export class WikiHtmlAssetBundler {
     return true
   }
 
-  /** Returns a stylesheet with its resources embedded. References that cannot be resolved are kept. */
+  /** Returns a style sheet with the content of the files that it refers to. References to unknown files stay as they
+   * are. */
   writeCss(css: string, path: string, growth = 1): string {
     return withUrls(css).replace(cssUrl, (...found) => {
       const target = referredPath(path, found)
@@ -75,15 +78,15 @@ export class WikiHtmlAssetBundler {
   }
 }
 
-/** Matches `url(…)`, and also an incomplete `url(` up to where it breaks off. Otherwise the whole rest of the file
- * would be searched for the end of each incomplete one. */
+/** Matches `url(...)`. Also matches a `url(` whose closing bracket is missing: otherwise, the regular expression
+ * would search the rest of the file for each of them, which could take very long. */
 const cssUrl = /url\(\s*(['"]?)([^'")]*)(\1\s*\))?/gi
 
-/** Rewrites `@import "a.css"` as `@import url("a.css")`. */
+/** Rewrites `@import "a.css"` as `@import url("a.css")`, so that only one notation has to be searched for. */
 const withUrls = (css: string): string =>
   css.replace(/@import\s*(["'])([^"']*)\1/gi, (_, quote, path) => `@import url(${quote}${path}${quote})`)
 
-/** Returns the paths of all resources that a stylesheet refers to. */
+/** Returns the paths of all files that a style sheet refers to. */
 export const pathsIn = (css: string, file: string): string[] =>
   [...withUrls(css).matchAll(cssUrl)]
     .map((found) => referredPath(file, found))

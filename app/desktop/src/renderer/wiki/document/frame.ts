@@ -1,5 +1,5 @@
-// Builds the page of a document. Runs in the document's frame, which has its own process: a document that takes forever
-// to parse blocks only itself.
+// Builds the HTML page of a document. This code runs inside the document's frame, which is a process of its own. If a
+// document takes forever to parse, the rest of the application still responds.
 import type { WikiAssetResult } from '@quillmere/domain/wiki-records'
 import { emulateBrowser } from './frame-browser.ts'
 import { buildWikiHtmlDocument } from './html-document.ts'
@@ -15,7 +15,8 @@ import {
 type Told<Message = FrameMessage> = Message extends unknown ? Omit<Message, 'source'> : never
 const tell = (message: Told) => parent.postMessage({ source: frameMessageSource, ...message }, '*')
 
-// Continues after the document has replaced this page.
+// The timer continues when the document has replaced this page, so the application can notice that the document no
+// longer responds.
 setInterval(() => tell({ type: 'alive' }), SIGN_OF_LIFE_MS)
 
 const waiting = new Map<string, (asset?: WikiAssetResult) => void>()
@@ -30,7 +31,7 @@ const source: FrameDocument = JSON.parse(document.getElementById(frameDocumentId
 buildWikiHtmlDocument({ ...source, readAsset }).then(
   (html) => {
     tell({ type: 'shown' })
-    // Removes the listeners of the current page, so the new ones have to be added after this call.
+    // This call removes the listeners of the current page, so new listeners have to be added afterwards.
     document.open()
     emulateBrowser(source, {
       navigate: (href) => tell({ type: 'navigate', href }),

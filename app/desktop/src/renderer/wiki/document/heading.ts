@@ -1,7 +1,7 @@
 import { decoded } from './reference.ts'
 
-/** Finds the heading for a link such as "#set-up". The name of a heading is derived from its text, as on other sites
- * that render Markdown. A second heading with the same text is "#set-up-1". */
+/** Returns the heading to which a link such as "#set-up" leads. Names are derived from the headings' texts, as other
+ * sites do that show Markdown. If two headings have the same text, the name of the second ends with "-1". */
 export function findHeading<Heading extends { textContent: string | null }>(
   headings: Iterable<Heading>,
   hash: string,
@@ -16,7 +16,7 @@ export function findHeading<Heading extends { textContent: string | null }>(
   }
 }
 
-/** Merges adjacent hyphens, because not every author writes one for each removed character. */
+/** Replaces several hyphens in a row by a single one. For "A & B", some authors write "a--b" and others "a-b". */
 const nameOf = (text: string): string =>
   text
     .toLowerCase()

@@ -4,8 +4,9 @@ const WIKI_HTML_RESOURCE_LIMIT = 64
 const WIKI_HTML_RESOURCE_BYTES_LIMIT = 16 * 1024 * 1024
 const MAX_CONCURRENT_READS = 6
 
-/** Limits how much one document can read: each path once, a few at a time, up to a maximum number and size. Returns
- * `undefined` beyond that, as the document's own scripts may keep sending requests. */
+/** Limits what one document can read, because its scripts could send requests without end. Each path is read once,
+ * only a few are read at the same time, and there is a maximum number and a maximum total size. Beyond these limits,
+ * the returned function resolves to `undefined`. */
 export function limitedReads(read: (path: string) => Promise<WikiAssetResult>) {
   const paths = new Set<string>()
   let bytes = 0

@@ -16,13 +16,14 @@ import {
   type WikiDocumentSource,
 } from './source.ts'
 
-/** Disables the file handling of `MarkdownMessage`. This component loads images itself, because they can change
- * while the text stays the same, and follows links itself, because they can lead to a heading. */
+/** Turns off how `MarkdownMessage` handles images and links to files. This component loads images itself, because an
+ * image can change while the text stays the same. It also handles links itself, because they can lead to a heading. */
 const ownFiles: MessageFiles = { readImage: async () => undefined, open: () => {} }
 
 export function WikiMarkdownDocument(props: WikiDocumentProps) {
   let text!: HTMLDivElement
-  /** Scroll position to restore. Applied again after all images have loaded, unless the user has moved on. */
+  /** The scroll position to restore. Images change the height of the text, so the position is applied again when all
+   * have been loaded. Undefined once that is done or the user has scrolled. */
   let target: ScrollPosition | undefined
   function showPart(hash: string): void {
     const heading = findHeading(text.querySelectorAll<HTMLElement>('h1, h2, h3, h4, h5, h6'), hash)
@@ -53,20 +54,20 @@ export function WikiMarkdownDocument(props: WikiDocumentProps) {
     })
   })
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: a link is clicked by the keyboard too
-    // biome-ignore lint/a11y/noStaticElementInteractions: only its links are followed
+    // biome-ignore lint/a11y/useKeyWithClickEvents: pressing Enter on a link also sends a click
+    // biome-ignore lint/a11y/noStaticElementInteractions: only clicks on the links inside it are handled
     <div
       ref={text}
       class="wiki-markdown selectable"
       classList={{ 'plain-text': isPlainText(props.source.filePath) }}
-      // biome-ignore lint/a11y/noNoninteractiveTabindex: the page keys scroll what has the focus
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard can scroll it only if it has the focus
       tabindex="0"
       on:scrollend={rememberTop}
       on:wheel={forgetTarget}
       on:keydown={forgetTarget}
       on:pointerdown={forgetTarget}
       onClick={(event) => {
-        // All other links are opened by the browser.
+        // Only links to files are handled here. The browser opens all others.
         const href = event.target.closest<HTMLElement>(`.${FILE_LINK}`)?.dataset.file
         if (!href) return
         const hash = hashOf(href)
@@ -85,8 +86,8 @@ export function WikiMarkdownDocument(props: WikiDocumentProps) {
   )
 }
 
-/** Loads the images, because the page itself cannot access files of the wiki. Images that are shown already are
- * loaded again, as they may have changed. */
+/** Loads the images of a document and adds them to the text. The page cannot load files of the wiki by their address.
+ * Images that are shown already are loaded again, because they may have changed. */
 async function showImages(
   text: HTMLElement,
   { filePath, readAsset }: WikiDocumentSource,
@@ -107,7 +108,8 @@ async function showImages(
     image.alt = anchor instanceof HTMLImageElement ? anchor.alt : (anchor.textContent ?? '')
     image.src = url
     if (isDrawing) image.srcset = `${url} ${devicePixelRatio}x`
-    // Decode the image first, so that the text does not jump when the image gets its size.
+    // Wait until the image has been decoded and its size is known. Otherwise the text would jump when the image
+    // appears.
     await image.decode().catch(() => {})
     if (!isOnScreen()) return
     anchor.replaceWith(image)

@@ -1,38 +1,40 @@
-/** Messages between the frame of a document and the page. */
+/** The messages that are sent between the page and the frame in which it shows a document. */
 import type { WikiAssetResult } from '@quillmere/domain/wiki-records'
 
 export const frameMessageSource = 'quillmere-wiki-document'
 
 export type FrameMessage = { source: typeof frameMessageSource } & (
   | { type: 'read'; path: string }
-  /** The document is visible from now on, even if it is still loading. */
+  /** The document has become visible. It may still be loading. */
   | { type: 'shown' }
   | { type: 'failed'; error: string }
-  /** Sent regularly, unless the document blocks its frame. */
+  /** Sent at regular intervals. If these messages stop, a script in the document is blocking the frame. */
   | { type: 'alive' }
   | { type: 'navigate'; href: string }
   | ({ type: 'scrolled' } & ScrolledTo)
 )
 
-/** The element that was scrolled last, as its index among all elements, and its scroll position. */
+/** Says how far a part of the document is scrolled. `element` is the index of that part among all elements of the
+ * document. */
 export interface ScrolledTo {
   element: number
   top: number
 }
-/** Last scroll position of the user, or the hash of a link that was followed. */
+/** Where to scroll to when the document opens: the user's last position, or the "#..." part of the link that led
+ * there. */
 export type ScrollPosition = ScrolledTo | { hash: string }
 
-/** Response to a `read` message. Has no asset if the document has reached its limits. */
+/** The response to a `read` message. `asset` is missing if the document has already read as much as it may. */
 export interface AssetMessage {
   path: string
   asset?: WikiAssetResult
 }
 
-/** Input of the frame. */
+/** The data that the frame gets at the start. */
 export interface FrameDocument {
   documentPath: string
   content: string
-  /** Initial scroll position, if not the top. */
+  /** The initial scroll position. Without it, the document starts at the top. */
   position?: ScrollPosition
 }
 export const SIGN_OF_LIFE_MS = 2000

@@ -1,5 +1,5 @@
-/** Converts an SVG image to a PNG in a separate process, because even a small SVG can take forever to draw. Returns
- * `undefined` if drawing takes too long. */
+/** Converts an SVG image to a PNG image. Even a small SVG can take forever to draw, so it is drawn in a frame with
+ * its own process. Returns `undefined` if that takes too long. */
 export async function rasterizeSvg(url: string): Promise<string | undefined> {
   const frame = document.createElement('iframe')
   frame.hidden = true
@@ -26,7 +26,8 @@ export async function rasterizeSvg(url: string): Promise<string | undefined> {
 
 const MAX_DRAWING_MS = 5000
 
-/** Runs in the frame, so it cannot use anything defined outside this function. */
+/** The source code of this function is copied into the frame, so the function cannot use anything that is defined
+ * outside. */
 async function draw(url: string, scale: number): Promise<void> {
   const image = new Image()
   image.src = url

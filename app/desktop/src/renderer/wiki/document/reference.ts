@@ -2,8 +2,8 @@ import { normalizeWikiPath } from '@quillmere/domain/wiki-paths'
 
 const URI_SCHEME_PATTERN = /^[a-z][a-z0-9+.-]*:/i
 
-/** Resolves a reference in a document to a wiki path. Returns an empty string for the wiki's root, and `undefined`
- * for other sites, absolute paths and paths above the root. */
+/** Returns the path of the wiki file to which a link in a document leads. Returns an empty string for the wiki's top
+ * folder. Returns `undefined` for absolute paths, other sites and everything outside the wiki. */
 export function resolveWikiReference(documentPath: string, reference: string): string | undefined {
   const address = reference.trim().replaceAll('\\', '/')
   if (!address || address.startsWith('/') || URI_SCHEME_PATTERN.test(address)) return undefined
@@ -32,5 +32,5 @@ export function decoded(text: string): string | undefined {
 export const isWebAddress = (reference: string): boolean =>
   URI_SCHEME_PATTERN.test(reference.trim()) || /^\s*[\\/]{2}/.test(reference)
 
-/** True for URLs that contain their own content. */
+/** True for a URL that contains the data itself (`data:` or `blob:`). */
 export const isInlineUrl = (reference: string): boolean => /^(data|blob):/i.test(reference.trim())

@@ -7,23 +7,25 @@ export interface WikiDocumentSource {
   filePath: string
   content: string
   projectId?: string
-  /** Reads a file that the document uses, such as an image. Missing for the built-in rules. */
+  /** Reads a file that the document uses, such as an image. Missing for the page with the wiki's rules, which is a
+   * part of the application and uses no files. */
   readAsset?: (path: string) => Promise<WikiAssetResult>
 }
 
 export interface WikiDocumentProps {
   source: WikiDocumentSource
   title: string
-  /** Called with the wiki path of a link that the user follows, or with the original link if it leads out of the
-   * wiki. */
+  /** Called when the user follows a link, with the path of the target in the wiki. If the target is outside the wiki,
+   * called with the link as it stands in the document. */
   onNavigate: (path: string) => void
-  /** Called when the document can be read. */
+  /** Called when the document has become visible. */
   onShown: (page: HTMLElement) => void
-  /** Called when the document cannot be shown or was stopped. */
+  /** Called when the document cannot be shown, or was stopped because it did not respond. */
   onFail: (error: string) => void
 }
 
-/** Scroll positions by document. All branches share them, so that users can compare a document between branches. */
+/** The last scroll position of each document. It is the same on all branches, so that the user can switch between
+ * branches and compare a document. */
 const places = new Map<string, ScrollPosition>()
 
 const locationOf = ({ projectId, filePath }: WikiDocumentSource) => `${projectId}:${filePath}`
@@ -35,12 +37,13 @@ export function rememberScrollPosition(source: WikiDocumentSource, position: Scr
 export const scrollPositionOf = (source: WikiDocumentSource): ScrollPosition | undefined =>
   places.get(locationOf(source))
 
-/** Returns the hash of a link, such as "#set-up". */
+/** Returns the part of a link that names a heading, such as "#set-up". */
 export const hashOf = (href: string): string | undefined => /#.+/s.exec(href)?.[0]
 
-/** Follows a link to another document. */
+/** Follows a link from one document to another. */
 export function followLink({ source, onNavigate }: WikiDocumentProps, href: string): void {
-  // "/a.md" is relative to the wiki's folder, "/.quillmere/wiki/a.md" to the repository.
+  // The link may begin with "/". Then "/a.md" is relative to the wiki's folder, and "/.quillmere/wiki/a.md" to the
+  // repository. Both lead to the same file.
   const isFromRoot = /^\/(?!\/)/.test(href)
   const filePath = isFromRoot
     ? resolveWikiReference('', normalizeWikiPath(href))

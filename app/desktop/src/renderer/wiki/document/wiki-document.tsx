@@ -11,7 +11,7 @@ export function WikiDocument(props: WikiDocumentProps) {
       keyed
       fallback={<WikiMarkdownDocument {...props} />}
     >
-      {/* `keyed` creates a new frame for each document. */}
+      {/* `keyed` makes sure that each document gets a new frame. */}
       {(source) => <WikiFrame {...props} source={source} />}
     </Show>
   )

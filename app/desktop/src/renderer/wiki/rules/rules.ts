@@ -2,6 +2,7 @@ import { isChinese } from '@quillmere/domain/preferred-language'
 import { enRules } from './en-us.ts'
 import { zhRules } from './zh-cn.ts'
 
-/** First page of every project's wiki. It is part of the application, not of a repository. */
+/** Returns the wiki's first page, which explains the rules for writing documents. It is a part of the application and
+ * the same for all projects. */
 export const wikiRulesMarkdown = (language: string | undefined): string =>
   isChinese(language) ? zhRules : enRules

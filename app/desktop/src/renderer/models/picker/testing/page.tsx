@@ -25,7 +25,7 @@ const custom = buildCustomAgentModelOption({
   updatedAt: '',
 })
 
-/** State that the browser test sets and reads. */
+/** State of this test page. The browser test sets and reads it. */
 const [catalog, setCatalog] = createSignal<unknown>(BOOTSTRAP_MANAGED_MODEL_CATALOG)
 const [ownRegistry, setRegistry] = createSignal<AgentRuntimeRegistry>()
 const registry = () => ownRegistry() ?? buildPageModelRegistry([custom], catalog()).registry
@@ -71,7 +71,8 @@ const Picker = (props: Partial<AgentModelPickerProps>) => (
     disabled={owner.disabled}
     models={models()}
     onSelectV2={(selection) => {
-      // Copy and store the selection as a real owner does, across the bridge and into a store.
+      // Copy the selection like the real application does, which sends it to the main process and puts it into a
+      // store. Copying would fail if the selection were not a plain object.
       applied.push(structuredClone(selection))
       setOwner('selection', selection)
     }}
