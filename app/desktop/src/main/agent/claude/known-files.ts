@@ -4,7 +4,8 @@ import { fileState } from '../runtime/file-facts.ts'
 import { asRecord, asString, type Fields } from '../turn/fields.ts'
 import { claudeHome, readClaudeState } from './account.ts'
 
-/** Files that Claude Code reads at its start: those of the user, and those of the repository. */
+/** Files that Claude Code reads only at its start: in the user's settings folder (`home`) and in the worktree
+ * (`tree`). */
 const read = {
   home: ['settings.json', 'CLAUDE.md'],
   tree: [
@@ -18,16 +19,17 @@ const read = {
   ],
 }
 
-/** Returns a value that changes when a conversation is continued elsewhere, such as in the user's terminal, or when
- * another account or key pays for it. A running process wouldn't notice that, and its next answer would cut off the
- * messages that were added elsewhere. */
+/** Returns a value that changes when the conversation is continued outside this process, for example in the user's
+ * terminal, or when the user switches to another account or API key. A running process doesn't notice either and must
+ * be replaced. Its next answer would otherwise hide the messages that were added elsewhere. */
 export function conversationState(env: NodeJS.ProcessEnv, threadId?: string): string {
   const { oauthAccount, customApiKeyResponses } = readClaudeState(env)
   const account = asRecord(oauthAccount).accountUuid
   return JSON.stringify([conversationFiles(env, threadId).map(fileState), account, customApiKeyResponses])
 }
 
-/** Returns a value that changes with the rules, settings and tools that a process reads only at its start. */
+/** Returns a value that changes when the user or the repository changes an instruction file (CLAUDE.md, AGENTS.md), a
+ * setting or a tool server. A running process reads them only at its start. */
 export function settingsState(env: NodeJS.ProcessEnv, cwd: string): string {
   const home = claudeHome(env)
   const files = [...read.home.map((name) => join(home, name)), ...read.tree.map((name) => join(cwd, name))]
@@ -35,13 +37,14 @@ export function settingsState(env: NodeJS.ProcessEnv, cwd: string): string {
   return JSON.stringify([files.map(fileState), mcpServers, asRecord(asRecord(projects)[cwd]).mcpServers])
 }
 
-/** Returns the time of the last answer in a conversation, regardless of the process that wrote it. */
+/** Returns the time of the last answer in a saved conversation, in epoch milliseconds, or 0. The answer may come from
+ * another process, such as Claude Code in the user's terminal. */
 export function lastAnswerAt(env: NodeJS.ProcessEnv, threadId?: string): number {
   const [answer] = linesWith('"type":"assistant"', env, threadId).slice(-1).flatMap(parse)
   return Date.parse(asString(answer?.timestamp) ?? '') || 0
 }
 
-/** Returns the results of the tools that have set and cancelled alarms in a conversation. */
+/** Returns the results of all tool calls that have set or cancelled scheduled jobs in a saved conversation. */
 export const earlierJobs = (env: NodeJS.ProcessEnv, threadId?: string): Fields[] =>
   linesWith('"toolUseResult":{"id":', env, threadId)
     .flatMap(parse)
@@ -52,7 +55,8 @@ const linesWith = (mark: string, env: NodeJS.ProcessEnv, threadId?: string): str
     .flatMap((path) => readFileSync(path, 'utf8').split('\n'))
     .filter((line) => line.includes(mark))
 
-/** Returns an empty list for an incomplete line, which a process is still writing or was killed while writing. */
+/** Parses a line of a saved conversation. Returns an empty list if the line is incomplete: a process is still writing
+ * it, or was killed while writing. */
 function parse(line: string): Fields[] {
   try {
     return [asRecord(JSON.parse(line))]
@@ -61,7 +65,8 @@ function parse(line: string): Fields[] {
   }
 }
 
-/** Returns the files of a conversation. Claude Code has a folder for each directory in which it was ever started. */
+/** Returns the paths of the files with a saved conversation. Claude Code has a folder for each directory in which it
+ * was ever started, and the conversation may be in several of them. */
 function conversationFiles(env: NodeJS.ProcessEnv, threadId = ''): string[] {
   const folder = join(claudeHome(env), 'projects')
   try {
