@@ -41,7 +41,7 @@ const control = <Request extends object, Result extends object>(
     tells: (result, request) => ({ ...request, ...result }),
   })
 
-/** Handlers for the bridge's group "agent". */
+/** Handlers for the page's calls in the bridge's group "agent". */
 export const agentHandlers: Handlers<'agent'> = {
   getCodexRuntimeInfo,
   ...settingsHandlers,
@@ -62,7 +62,8 @@ export const agentHandlers: Handlers<'agent'> = {
 /** IDs of the tasks that the user has closed while a turn was running. Their agents are ended after that turn. */
 const closed = new Set<string>()
 
-/** Handlers for the bridge's group "work". */
+/** Handlers for the page's calls in the bridge's group "work". They concern jobs: agents' turns and Git operations
+ * that are running in a worktree. */
 export const jobHandlers: Handlers<'work'> = {
   list: listJobs,
   take: (_, id) => acknowledgeJob(id),

@@ -66,7 +66,7 @@ export class ClaudeTurn extends AgentTurn {
     this.#sessionState = sessionState
   }
 
-  // Messages from the CLI
+  // Messages from Claude Code
 
   handleEvent(event: Fields): void {
     // Ignore replayed events. Claude Code sends them to confirm requests such as a change of the model.

@@ -58,7 +58,7 @@ export class ClaudeProcess {
     )
   }
 
-  /** True if a command of an earlier turn is still running. */
+  /** True if a command is running in the background. It may be from an earlier turn. */
   get hasCommands(): boolean {
     return this.#inBackground > 0
   }

@@ -222,7 +222,7 @@ export class GeneratedImages {
     this.#options = options
   }
 
-  /** Returns the images in an "item/completed" notification. */
+  /** Saves the images in an "item/completed" notification of the running turn, and returns them. */
   async capture(
     params: unknown,
     threadId: string,

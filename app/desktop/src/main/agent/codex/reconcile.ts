@@ -70,8 +70,8 @@ interface ReconcilerOptions {
   /** Returns the main agent, and all collaborators (agents that it has called) that haven't ended. */
   agents: () => AgentRun[]
   server: Pick<CodexAppServer, 'request' | 'activity'>
-  /** Called when Codex has reported that the turns of all these agents have ended. Returns true if the whole turn is
-   * over. */
+  /** Called when Codex has reported that all these agents have finished. Returns true if that ends the turn of the
+   * user's prompt. */
   onEnded: (snapshots: CodexTurnProbeSnapshot[]) => boolean
   log: (level: 'debug' | 'warn', event: string, details: Record<string, unknown>) => void
 }

@@ -91,7 +91,7 @@ export class CodexAppServerSession extends AgentRuntimeSession<CodexTurn> {
     return this.provider !== 'local-codex' || this.#threadState === fileState(this.#threadFile)
   }
 
-  // Start
+  // Starting the process and its thread
 
   /** Starts the Codex process and resumes the saved thread, or else starts a new one. Rejects at once if the session
    * is ended in the meantime. */
@@ -227,7 +227,7 @@ export class CodexAppServerSession extends AgentRuntimeSession<CodexTurn> {
     this.#onStartProgress?.({ taskId: this.input.taskId, level, message, threadId })
   }
 
-  // Turns
+  // Running a turn
 
   protected createTurn(host: AgentTurnHost, callbacks: AgentTurnCallbacks): CodexTurn {
     const { cwd, userId, runtime } = this.input
@@ -327,7 +327,7 @@ export class CodexAppServerSession extends AgentRuntimeSession<CodexTurn> {
     else this.#tellStart(kind, message)
   }
 
-  // Stop
+  // Stopping a turn
 
   protected async interrupt(turn: CodexTurn): Promise<void> {
     // Wait until Codex has added the prompt to the thread. If the first prompt of a thread is interrupted before that,
@@ -344,7 +344,7 @@ export class CodexAppServerSession extends AgentRuntimeSession<CodexTurn> {
     }
   }
 
-  // End
+  // Ending the process
 
   protected async endProcess(reason: Error): Promise<void> {
     await this.#server?.end(reason)

@@ -56,7 +56,8 @@ async function copyUserSettings(user: string, cwd: string): Promise<void> {
     ...(file.startsWith('AppData/Roaming/') ? [join(APPDATA, file.slice('AppData/Roaming/'.length))] : []),
   ]
   const gitCopy = join(XDG_CONFIG_HOME, 'git', 'config')
-  // The Git copy doesn't exist yet, so an old version may have left copies in other files. Remove those once.
+  // If the copy of the user's Git settings doesn't exist yet, an old version of Quillmere may have written copies into
+  // other files. Remove those once.
   if (!existsSync(gitCopy)) {
     const pip = withoutLogins(pipFiles.map(textOfUser).join('\n'))
     await Promise.all([

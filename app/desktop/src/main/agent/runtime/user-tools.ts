@@ -82,7 +82,7 @@ const downloads: Record<string, string> = {
   DENO_DIR: 'deno',
   GOCACHE: 'go-build',
   GOMODCACHE: 'go/pkg/mod',
-  // Go saves the checksums of modules here.
+  // Go saves the checksums of downloaded modules below GOPATH.
   GOPATH: 'go',
   GRADLE_USER_HOME: 'gradle',
   MAVEN_USER_HOME: 'maven',
@@ -101,7 +101,7 @@ const downloads: Record<string, string> = {
  * If there are none, the agent downloads its own. */
 const browsers = ['CYPRESS_CACHE_FOLDER', 'PLAYWRIGHT_BROWSERS_PATH', 'PUPPETEER_CACHE_DIR']
 
-// Variables
+// Environment variables for agents
 
 /** Returns the environment variables by which an agent with a separate home directory finds the user's tools. */
 export function toolVariables(): Environment {
@@ -158,7 +158,8 @@ export async function openDownloads(
 ): Promise<Environment> {
   const [folder = '', registry = ''] = downloadFolders(user)
   for (const path of downloadFolders(user)) mkdirSync(path, { recursive: true })
-  // Copy the user's Cargo settings, too, because Cargo looks for them beside its downloads.
+  // Cargo reads its settings from the folder that also contains its downloads. So copy the user's Cargo settings
+  // there, too.
   const cargo = dirname(registry)
   await copyCargoSettings(cargo)
   const found = installedFolders()

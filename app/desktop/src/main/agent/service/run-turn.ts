@@ -212,7 +212,7 @@ const isMissingConversationError = (error: unknown): boolean =>
     error instanceof Error ? error.message : String(error),
   )
 
-// Results
+// Results of turns
 
 async function failedResult(turn: Turn, found: TurnSession, failure: unknown): Promise<AgentTurnResult> {
   const { session } = found

@@ -71,7 +71,7 @@ export abstract class AgentRuntimeSession<Turn extends AgentTurn = AgentTurn> {
     return { ...known, turnId, startedAt, lastActivityAt, lastActivityReason, runtime: turn.snapshot() }
   }
 
-  // Start
+  // Starting the session
 
   abstract start(
     savedThreadId?: string,
@@ -106,7 +106,7 @@ export abstract class AgentRuntimeSession<Turn extends AgentTurn = AgentTurn> {
     }
   }
 
-  // Turns
+  // Running a turn
 
   /** Sets the model for the next turns of this session. Only Claude Code can switch to another model; Codex always
    * gets the same one here. */
@@ -157,7 +157,7 @@ export abstract class AgentRuntimeSession<Turn extends AgentTurn = AgentTurn> {
     void this.writeUsageContext()
   }
 
-  // End
+  // Stopping and ending
 
   /** Stops the running turn and ends the session, because commands and collaborators (agents that the main agent has
    * called) could outlive the turn. Resolves when all processes have exited. */

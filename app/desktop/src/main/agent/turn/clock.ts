@@ -16,7 +16,7 @@ export interface TurnIdleTime {
   elapsedSeconds: number
   /** Seconds until the turn counts as stalled; 0 if it is stalled. */
   remainingSeconds: number
-  /** Number of notices so far, including this one. */
+  /** Number of "still waiting" notices in this turn so far, including the current one. */
   noticeCount: number
 }
 
