@@ -17,7 +17,7 @@ export interface SessionRuntime extends Partial<LocalRuntimePaths> {
   selectionFingerprint: string
   imageGeneration: ImageGenerationRoute
   provider: AgentExecutionProvider
-  /** Model ID that is passed to the CLI. */
+  /** Model ID that is passed to Codex or Claude Code. */
   model: string
   /** ID of the model in Quillmere's own list of models, which the page uses. */
   displayModel: string

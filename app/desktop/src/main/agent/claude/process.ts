@@ -25,7 +25,7 @@ interface ClaudeProcessOwner {
 }
 
 /** One process of Claude Code, which works on one prompt after another. When the process exits, it also ends the
- * commands that it has started. Only if it is killed, they continue to run. */
+ * commands that it has started. If the process is killed, its commands continue to run. */
 export class ClaudeProcess {
   readonly exited: LiveProcess['exited']
   readonly #child: LiveProcess

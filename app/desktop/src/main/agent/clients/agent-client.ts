@@ -3,7 +3,8 @@ import type { RemoteExecBridge } from '../../workspace/remote-exec/bridge.ts'
 import type { AgentSessionInput, SessionInput, SessionRuntime } from '../session-records.ts'
 import type { AgentRuntimeSession } from '../turn/agent-session.ts'
 
-/** Everything in which the agent programs (Codex, Claude Code) differ. */
+/** Describes an agent program (Codex or Claude Code). Everything that differs between these programs is defined
+ * here. */
 export interface AgentClient {
   /** The agent's name as users know it. */
   label: string
@@ -31,7 +32,7 @@ export interface AgentClient {
   hasSystemPrompt: boolean
 }
 
-/** Everything in which the agent programs that the user has installed differ. */
+/** Describes an agent program that the user has installed. */
 export interface LocalAgentClient extends AgentClient {
   /** Returns the paths of the agent's programs and of its home directory: those that the user has configured (`set`),
    * or else those that are found on this machine. A configured path may not exist. */

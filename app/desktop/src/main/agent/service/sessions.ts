@@ -103,8 +103,8 @@ export function keepSession(session: AgentRuntimeSession, task: TaskOfUser): voi
   agentSessions.set(keyOf(task), session)
 }
 
-/** Replaces a session that no later turn will use. If it has a running command, its process stays until the command
- * has ended. In two cases it is ended at once: if the next turn uses another folder, or if the agent has an alarm,
+/** Ends a session that no later turn will use. If a command is still running, the session ends only after the command.
+ * In two cases it ends at once all the same: if the next turn uses another folder, or if the agent has an alarm,
  * because nobody would see what the agent does when the alarm goes off. */
 export async function leaveSession(
   session: AgentRuntimeSession,

@@ -87,8 +87,8 @@ const optionalFields = [
  * in their error messages. */
 const plainName = (text: string) => text.replaceAll('_', '').toLowerCase()
 
-/** Returns what the error message reveals about the requests that a model accepts. Returns undefined if it reveals
- * nothing, or nothing that hasn't been tried yet. */
+/** Returns the quirk of the model that an error message reveals. Returns undefined if there is none, or if requests
+ * have already been adapted to that quirk. */
 function quirkFrom(
   serviceError: ModelServiceError,
   body: ChatBody,

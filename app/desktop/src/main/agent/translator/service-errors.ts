@@ -115,7 +115,7 @@ const isAccountEmpty = ({ message, pause }: ModelServiceError): boolean =>
 
 /** Counts the failed requests of a turn since the last successful one. */
 export interface RetryState {
-  /** Number of errors without a known reason. */
+  /** Number of other errors, such as interrupted connections. */
   failures: number
   /** Number of times that the service has asked for a pause. */
   pauses: number

@@ -45,7 +45,8 @@ export class AgentAnswer {
     if (last?.state === 'open') last.state = 'broken'
   }
 
-  /** Marks messages as interrupted by their IDs, even those that seemed complete. The agent sends their text again. */
+  /** Marks those messages as interrupted for whose IDs `isMeant` returns true, even if they seemed complete. The agent
+   * sends their text again. */
   withdraw(isMeant: (messageId: string) => boolean): void {
     for (const message of this.#messages) if (isMeant(message.id ?? '')) message.state = 'broken'
   }
