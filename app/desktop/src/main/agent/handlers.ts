@@ -28,7 +28,7 @@ import { cancelCodexTurn, followAgent, getCodexTurnStatus, runCodexPhase0 } from
 import type { AgentTurnCallbacks } from './session-records.ts'
 import { settingsHandlers } from './settings/handlers.ts'
 
-/** Wraps the functions that report or stop a turn. Their whole requests and results are logged. */
+/** Wraps a function that stops a turn or returns its status, so that its whole request and result are logged. */
 const control = <Request extends object, Result extends object>(
   event: string,
   work: (request: Request) => Promise<Result>,
@@ -41,7 +41,7 @@ const control = <Request extends object, Result extends object>(
     tells: (result, request) => ({ ...request, ...result }),
   })
 
-/** Handlers for the bridge's group "agent". */
+/** Handlers for the page's calls in the bridge's group "agent". */
 export const agentHandlers: Handlers<'agent'> = {
   getCodexRuntimeInfo,
   ...settingsHandlers,
@@ -59,10 +59,11 @@ export const agentHandlers: Handlers<'agent'> = {
   },
 }
 
-/** Closed tasks whose last turn is still running. */
+/** IDs of the tasks that the user has closed while a turn was running. Their agents are ended after that turn. */
 const closed = new Set<string>()
 
-/** Handlers for the bridge's group "work". */
+/** Handlers for the page's calls in the bridge's group "work". They concern jobs: agents' turns and Git operations
+ * that are running in a worktree. */
 export const jobHandlers: Handlers<'work'> = {
   list: listJobs,
   take: (_, id) => acknowledgeJob(id),
@@ -88,11 +89,11 @@ const log = (level: LogLevel, event: string, details: object) =>
 interface TurnLog {
   /** Prefix for the names of the log events. */
   event: string
-  /** Details of the request, for each log entry. */
+  /** Details that identify the turn. They are part of each log entry. */
   about: object
   /** Log level for a turn that has failed. */
   failedLevel: LogLevel
-  /** Names of the counters for sent messages. */
+  /** Names of the performance counters for the messages that are sent to the page. */
   counters: { line: string; text: string; state: string }
 }
 
@@ -102,7 +103,8 @@ type Follow<Whose> = <Result extends AgentTurnResult>(
   run: (callbacks: AgentTurnCallbacks) => Promise<Result>,
 ) => Promise<Result>
 
-/** Runs a turn and logs its end. Its progress is sent to the page in few messages, all of them before the result. */
+/** Runs a turn and logs its end. Sends the turn's progress to the page, with many small changes combined into few
+ * messages. All of them are sent before the result is returned. */
 async function follow<Result extends AgentTurnResult>(
   caller: Caller,
   { event, about, failedLevel, counters }: TurnLog,
@@ -216,8 +218,9 @@ const followChat: Follow<string> = (caller, conversationId, run) =>
     run,
   )
 
-/** Shows the turns that agents start by themselves in all windows, because no window has requested them. Wiki
- * questions are left out: they already have their answer, and nothing follows it. */
+/** Shows turns that an agent starts by itself, for example when a background command has ended. They are sent to all
+ * windows, because no window has requested them. Agents for questions about the wiki are left out: the page shows only
+ * the answer to a question, and the question has been answered. */
 export const showAgents = (push: Caller['push']): void =>
   followAgents((session) => {
     const { id, worktreePath, runtimeScope: scope } = lastRequest(session)

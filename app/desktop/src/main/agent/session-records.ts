@@ -11,20 +11,20 @@ import type { AgentExecutionProvider, ImageGenerationRoute } from '@quillmere/do
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 
-/** A request's model choice, resolved for this machine. Includes the paths of an agent program that the user has
- * installed. Never changed after it was created. */
+/** The model that the user has chosen for a prompt, with everything that is needed to run it on this machine: the
+ * provider, the credentials and the paths of an agent program that the user has installed. Treated as immutable. */
 export interface SessionRuntime extends Partial<LocalRuntimePaths> {
   selectionFingerprint: string
   imageGeneration: ImageGenerationRoute
   provider: AgentExecutionProvider
-  /** Model ID that is passed to the CLI. */
+  /** Model ID that is passed to Codex or Claude Code. */
   model: string
-  /** Model ID in the registry, which the page shows. */
+  /** ID of the model in Quillmere's own list of models, which the page uses. */
   displayModel: string
   thinkingLevel: string
-  /** Token of the signed-in session; only for the service's gateway. */
+  /** Token of the user's Quillmere session. Set only for models of Quillmere's gateway. */
   authToken?: string
-  /** True if the agent is started with the todo tools. */
+  /** True if the agent gets the tools for Quillmere's todos. */
   quillmereTodoEnabled: boolean
   customConfigId?: string
   customBaseUrl?: string
@@ -39,16 +39,16 @@ export interface AgentLaunchCommand {
   viaNode: boolean
 }
 
-/** How a session's agent processes are started. Prepared once for each session. */
+/** What is needed to start the agent processes of one session. Prepared once for each session. */
 export interface AgentLaunch {
-  /** The agent's own program, even if another program starts it. */
+  /** Path of the agent program itself, even if `node` runs it. */
   binary: string
-  /** The complete environment of the agent. `CODEX_HOME` is the Codex home of the session. */
+  /** All environment variables of the agent process. */
   env: NodeJS.ProcessEnv
-  /** Returns the command line, including the tool servers. Codex is started as an app server, and Claude Code with
-   * the arguments of one turn. */
+  /** Returns the command line that starts the agent, including the settings of its tool servers. `turnArgs` are
+   * additional arguments, which only Claude Code needs. */
   command(turnArgs?: string[]): AgentLaunchCommand
-  /** Ends what the environment refers to, such as the connection to an SSH host. Can be called twice. */
+  /** Ends what the environment variables refer to, such as the connection to an SSH host. Can be called twice. */
   dispose(): Promise<void>
 }
 
@@ -58,54 +58,58 @@ export interface AgentSessionInput {
   taskId: string
   projectId?: string
   workflowId?: string
-  /** Working directory of the agent. For an SSH workspace, this is the local proxy folder. */
+  /** Working directory of the agent. For an SSH workspace, this is the local placeholder folder. */
   cwd: string
-  /** Identity of the folder. A later folder with the same path has another one. */
+  /** Identity of the folder `cwd`. It changes if the folder is deleted and created again: a running agent can't work
+   * in the new one. */
   folder?: string
-  /** Identity of the user's own agent program. After an update of Codex, a running old version lacks its helper
-   * programs. */
+  /** State of the agent program that the user has installed. It changes with an update. The agent is then restarted,
+   * because the update has deleted helper programs that the running old version needs. */
   program?: string
-  /** Hash of the account that the user's own Codex is logged in with. A running Codex keeps using its first
-   * account. */
+  /** Hash of the account with which the user is logged in to Codex. A running Codex keeps using the account from its
+   * start, so it is restarted after a change. */
   login?: string
-  /** The worktree on the SSH host. The same as `cwd` if absent. */
+  /** Path of the worktree on the SSH host. If absent, `cwd` is the worktree. */
   worktreePath?: string
   runtime: SessionRuntime
   permissionMode: AgentPermissionMode
-  /** True if nobody will continue this conversation. It must not appear in the user's own lists of conversations. */
+  /** True if the conversation has only one prompt, for example to write a commit message. It must not appear in the
+   * lists of conversations that the user's own Codex and Claude Code show. */
   isOneShot?: boolean
-  /** True if the agent only responds to questions. It reads texts by other people, who may want it to send data
-   * away. */
+  /** True if the agent only answers questions about the project and must not change files or use the network. It reads
+   * texts by other people, who may try to make it send data to them. */
   readsOnly?: boolean
-  /** Local when absent. */
+  /** Location of the worktree: this machine (the default) or an SSH host. */
   location?: WorkspaceLocation
-  /** Prepares the processes of the agent. Rejects with a readable message if the agent can't be started. Called once,
-   * by `start`. */
+  /** Prepares what the agent processes need. Rejects with a message for the user if the agent can't be started. Called
+   * once, by the session's `start`. */
   prepareLaunch(): Promise<AgentLaunch>
-  /** Called when the session has ended. Later turns must not find it any more. */
+  /** Called when the session has ended. It must then be removed from the list of sessions, so that no later turn uses
+   * it. */
   onEnded?: () => void
-  /** Called between two turns, when nothing that the agent has started is running any more. */
+  /** Called between two turns, when the last command that the agent has left running has ended. */
   onCommandsEnded?: () => void
   /** Called when the agent starts working on its own. It is interrupted unless the callback starts a turn (without a
    * prompt) before it returns. */
   onBegin?: () => void
-  /** True if another running session writes to the same thread. */
+  /** True if another running session writes to the same thread (the agent's saved conversation). */
   isShared?: (threadId: string) => boolean
 }
 
-/** Input for creating a session. The list of sessions adds the other fields. */
+/** What a caller provides to create a session. `createAgentRuntimeSession` adds the omitted fields. */
 export type SessionInput = Omit<
   AgentSessionInput,
   'prepareLaunch' | 'onEnded' | 'onCommandsEnded' | 'onBegin' | 'isShared'
 >
 
-/** The prompt for one turn. Only agents with a system prompt get it in parts. */
+/** The prompt for one turn. Claude Code gets it in separate parts. For Codex, everything is in `text`. */
 export interface AgentPrompt {
-  /** The user's text, or the whole prompt. */
+  /** The user's text, or the whole prompt if the agent takes no separate parts. */
   text: string
-  /** Text for the system prompt. It is the same in every turn, unless the user changes something. */
+  /** Quillmere's instructions for the agent, as a part of the system prompt. They rarely differ from one turn to the
+   * next. */
   rules?: string
-  /** What the user's text doesn't include, such as messages that were written elsewhere. */
+  /** Additional information for this turn, such as messages of the conversation that the agent hasn't seen. */
   context?: string
 }
 
@@ -116,12 +120,12 @@ export interface AgentTurnCallbacks extends Omit<AgentPrompt, 'text'> {
   onRuntimeEvent?: (event: AgentTurnRuntimeState) => void
   /** Called when the connection to the model was interrupted and the agent retries. */
   onReconnect?: (reason: string) => void
-  /** Messages that the user should see from the beginning of the turn. */
+  /** Messages to show to the user at the beginning of the turn. */
   notes?: string[]
 }
 
 export interface SessionStartResult {
-  /** True if a saved thread was requested, but a new one was started. */
+  /** True if the session should have resumed a saved thread, but had to start a new one. */
   restarted: boolean
   resumed: boolean
 }
@@ -131,9 +135,10 @@ export interface SessionTurnResult {
   events: string[]
   turnId?: string
   finalMessage?: string
-  /** The last message of the answer, without what the agent has said before. */
+  /** Only the last message of the answer. The agent often writes several messages during a turn, between its
+   * commands. */
   lastMessage?: string
-  /** Set if the final message is incomplete. */
+  /** Reason why the final message is incomplete, if it is. */
   truncatedBy?: TruncationReason
   attachments?: ImageAttachment[]
 }

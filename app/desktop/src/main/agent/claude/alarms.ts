@@ -1,17 +1,19 @@
 import { asString, type Fields } from '../turn/fields.ts'
 
-/** Tracks when the agent will start by itself, based on the results of its tools. */
+/** Tracks the alarms of an agent: the times at which it will start working without a prompt. Claude Code has tools to
+ * set and cancel them, and their results are read here. */
 export class Alarms {
   readonly #due = new Map<string, number>()
 
-  /** True if an alarm is pending. An alarm that has gone off no longer counts, unless it recurs. */
+  /** True if an alarm is set for a future time. A recurring alarm always counts. */
   get areSet(): boolean {
     return [...this.#due.values()].some((at) => at > Date.now())
   }
 
   update({ scheduledFor, id, humanSchedule, recurring, nextFireAt }: Fields): void {
-    // There is at most one wake-up, and 0 cancels it.
+    // The tool for a single wake-up. A new wake-up replaces the last one, and the time 0 cancels it.
     if (typeof scheduledFor === 'number') this.#due.set('wakeup', scheduledFor)
+    // The tools for scheduled jobs. Only the result of setting a job has a `humanSchedule`, not that of deleting one.
     const job = asString(id)
     if (!job) return
     const isOnce = recurring === false && typeof nextFireAt === 'number'

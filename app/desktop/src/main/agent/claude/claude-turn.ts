@@ -17,39 +17,46 @@ import {
 } from './messages.ts'
 import { isAgentTask } from './process.ts'
 
-/** Time to wait for the main agent after its last sub-agent has ended. Older CLIs don't report when they are idle,
- * but the main agent begins to read the sub-agent's report within milliseconds. */
+/** Time after which the turn is over if the last sub-agent has ended and the main agent does nothing. Needed for older
+ * versions of Claude Code, which don't report that they are idle. If the main agent has more to do, it begins within
+ * milliseconds. */
 const reportGraceMs = 2000
 const ended = ['completed', 'failed']
 
-/** State that all turns of a session share. */
+/** Data that all turns of a session share. */
 interface SessionState {
   cwd: string
-  /** Background commands, by the IDs of the calls that started them. They may end in a later turn. */
+  /** Running background commands, by the IDs of the tool calls that have started them. They may end during a later
+   * turn. */
   commands: Map<string, Fields>
 }
 
-/** One turn of Claude Code. It ends when the CLI has nothing more to do. Background commands may continue to run. */
+/** One turn of Claude Code: a prompt and all work that follows from it. The turn ends when Claude Code is idle, even
+ * if background commands are still running. */
 export class ClaudeTurn extends AgentTurn {
-  /** ID of the prompt, which the CLI repeats when it reports the prompt's progress. */
+  /** ID of the prompt. Claude Code repeats it in its messages about this prompt. */
   readonly promptId = randomUUID()
   override readonly turnId = `claude-turn-${this.promptId}`
-  /** True if the CLI has received the prompt. Stays false if another program was started in place of the CLI. */
+  /** True if Claude Code has shown that it is running. Stays false if the configured path belongs to another
+   * program. */
   hasBegun = false
   #errorOutput = ''
   #reportsIdle = false
-  /** True if the CLI is working on the prompt. Before that, it may respond to events of its own, such as the end of a
-   * command. */
+  /** True if Claude Code is working on the prompt. Before that, it may still be reacting to something else, such as
+   * the end of a background command. The result of that work must not end this turn. */
   #isPromptTaken = this.host.isOwn
+  /** The latest "result" event, which Claude Code sends when it has finished a piece of work. */
   #lastResult: Fields | undefined
   #refusal: string | undefined
-  /** IDs of the message and the part that are being streamed. */
+  /** ID of the message that is being streamed, and of its current part. A part's ID is the message's ID and the part's
+   * number. */
   #streaming = { message: '', part: '' }
+  /** IDs of the messages whose text has arrived in pieces. */
   readonly #streamed = new Set<string>()
   #unnamed = 0
-  /** Running sub-agents, by the IDs of the calls that started them. */
+  /** Running sub-agents: the IDs of the tool calls that have started them. */
   readonly #subagents = new Set<string>()
-  /** Running tools, by the IDs of their calls. */
+  /** Running tool calls, by ID. */
   readonly #tools = new Map<string, Fields>()
   readonly #sessionState: SessionState
   #reportTimer: NodeJS.Timeout | undefined
@@ -59,18 +66,20 @@ export class ClaudeTurn extends AgentTurn {
     this.#sessionState = sessionState
   }
 
-  // Messages from the CLI
+  // Messages from Claude Code
 
   handleEvent(event: Fields): void {
-    // A replayed event isn't part of the turn. The CLI repeats its own commands this way, such as changing the model.
+    // Ignore replayed events. Claude Code sends them to confirm requests such as a change of the model.
     if (this.state === 'over' || event.isReplay) return
-    // The CLI sends these two states even for a prompt that it hasn't read.
+    // Ignore the states "running" and "queued" here, because Claude Code also reports them for a prompt that it hasn't
+    // read.
     if (!this.hasBegun && event.state !== 'running' && event.state !== 'queued') {
       this.hasBegun = true
       this.emitRuntime(this.coordinator.setRootTurnId(this.turnId))
     }
     this.active(`claude:${asString(event.type) ?? 'event'}`)
-    // A sub-agent's messages are meant only for the main agent.
+    // Set if the event comes from a sub-agent. Its messages are meant for the main agent and not shown as a part of
+    // the answer.
     const agent = asString(event.parent_tool_use_id)
     switch (event.type) {
       case 'stream_event':
@@ -141,7 +150,7 @@ export class ClaudeTurn extends AgentTurn {
   }
 
   #noteRetry({ attempt, max_retries, error_status, error }: Fields): void {
-    // An incomplete message is sent again.
+    // After the retry, Claude Code sends the incomplete message again.
     this.answer.breakOff()
     const reason = firstString(error) ?? error_status
     const activity = `Reconnecting... ${attempt}/${max_retries}${reason ? `: ${reason}` : ''}`
@@ -149,8 +158,8 @@ export class ClaudeTurn extends AgentTurn {
     this.callbacks.onReconnect?.(activity)
   }
 
-  /** Tells subscribers about their limit. Otherwise they would learn of it when the CLI refuses to continue their
-   * work. */
+  /** Warns users with a Claude subscription before they reach its limit. Otherwise they would notice only when Claude
+   * Code stops in the middle of their work. */
   #noteLimit({ rate_limit_info }: Fields): void {
     const line = describeLimit(asRecord(rate_limit_info))
     if (line) this.note(line)
@@ -182,7 +191,7 @@ export class ClaudeTurn extends AgentTurn {
     }
   }
 
-  /** Reports how a background command has ended, even if that was before this turn. */
+  /** Shows that a background command has ended, and how. The command may be from an earlier turn. */
   tellCommandEnd({ tool_use_id, status }: Fields): void {
     const call = asString(tool_use_id) ?? ''
     const command = this.#sessionState.commands.get(call)
@@ -212,8 +221,8 @@ export class ClaudeTurn extends AgentTurn {
     if (type === 'content_block_stop') this.answer.markCompleted(this.#streaming.part)
   }
 
-  /** Removes the incomplete parts of a message after the connection to the model was interrupted. Complete parts
-   * stay, and the others are sent again. */
+  /** Removes parts of a message from the answer after the connection to the model was interrupted. Claude Code names
+   * the first part that it will send again; the parts before that one are kept. */
   #withdraw({ api_message_id, from_block_index }: Fields): void {
     this.answer.withdraw((part) => {
       const [message, index] = part.split('/')
@@ -221,11 +230,12 @@ export class ClaudeTurn extends AgentTurn {
     })
   }
 
-  /** Adds a message that wasn't streamed. The CLI requests a whole message after a stream was interrupted. */
+  /** Adds the text of a complete message, unless it has already arrived in pieces. After a stream was interrupted,
+   * Claude Code may request the message again as a whole. */
   #readMessage({ id, model, content }: Fields): void {
-    // A message that stays incomplete is sent again with this prefix in its ID.
+    // If a message remains incomplete, Claude Code repeats its text with the prefix "msg_cut_" in the ID.
     const streamedAs = asString(id)?.replace(/^msg_cut_/, '') ?? ''
-    // A synthetic message is the CLI's own error message, which the result repeats.
+    // Skip a "synthetic" message: it is an error message of Claude Code itself, and the "result" event repeats it.
     if (model === '<synthetic>' || this.#streamed.has(streamedAs)) return
     this.#appendWhole(readClaudeContentText(content))
   }
@@ -275,7 +285,7 @@ export class ClaudeTurn extends AgentTurn {
     void this.complete()
   }
 
-  /** Logs that the process has exited during the turn, and returns the error message for the user. */
+  /** Called if the process exits during the turn. Logs the exit and returns the error message for the user. */
   reportExit(code: number | null): string {
     const standardError = readErrorOutput(this.#errorOutput)
     const answer = redactSecret(this.answer.final)

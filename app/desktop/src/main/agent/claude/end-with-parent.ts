@@ -1,12 +1,14 @@
 import spawn from 'cross-spawn'
 import type { LiveProcess } from '../../workspace/process.ts'
 
-/** Shell command that ends a process group when its input is closed, unless it has received a line before. */
+/** Shell script that waits for a line on its standard input. If the input is closed without one, the script ends the
+ * process group whose ID is its `$0`. */
 const watcher = 'read -r _ || kill -s TERM -- "-$0"'
 
-/** Ends Claude Code if this application is killed. Claude Code has received its whole prompt at the start and would
- * continue to work. When we are killed, the system closes our pipes, and the watcher at the other end of one notices
- * that. On Windows, the job object that contains the process has the same effect. */
+/** Makes sure that Claude Code ends if Quillmere is killed. Otherwise it would continue to work on its prompt, and
+ * nobody would see it. The watcher script is connected to us by a pipe. If Quillmere is killed, the operating system
+ * closes the pipe, and the script ends Claude Code. On Windows this isn't needed: the process belongs to a job object,
+ * which ends it. */
 export function endWithParent({ pid, exited }: Pick<LiveProcess, 'pid' | 'exited'>): void {
   if (pid === undefined || process.platform === 'win32') return
   const { stdin } = spawn('/bin/sh', ['-c', watcher, String(pid)], {

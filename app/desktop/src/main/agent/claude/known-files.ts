@@ -4,7 +4,8 @@ import { fileState } from '../runtime/file-facts.ts'
 import { asRecord, asString, type Fields } from '../turn/fields.ts'
 import { claudeHome, readClaudeState } from './account.ts'
 
-/** Files that Claude Code reads at its start: those of the user, and those of the repository. */
+/** Files that Claude Code reads only at its start: in the user's settings folder (`home`) and in the worktree
+ * (`tree`). */
 const read = {
   home: ['settings.json', 'CLAUDE.md'],
   tree: [
@@ -27,21 +28,24 @@ export function readKnownState(env: NodeJS.ProcessEnv, cwd: string, threadId?: s
   const files = [...read.home.map((name) => join(home, name)), ...read.tree.map((name) => join(cwd, name))]
   const ownServers = asRecord(asRecord(projects)[cwd]).mcpServers
   return {
-    /** Changes when the conversation is continued elsewhere, such as in the user's terminal, or when another account or
-     * key pays for it. The process's next answer would cut off the messages that were added elsewhere. */
+    /** Changes when the conversation is continued outside this process, for example in the user's terminal, or when the
+     * user switches to another account or API key. The process must then be replaced: its next answer would hide the
+     * messages that were added elsewhere. */
     conversation: JSON.stringify([thread, account, customApiKeyResponses]),
-    /** Changes with the rules, settings and tools that a process reads only at its start. */
+    /** Changes when the user or the repository changes an instruction file (CLAUDE.md, AGENTS.md), a setting or a tool
+     * server. A running process reads them only at its start. */
     settings: JSON.stringify([files.map(fileState), mcpServers, ownServers]),
   }
 }
 
-/** Returns the time of the last answer in a conversation, regardless of the process that wrote it. */
+/** Returns the time of the last answer in a saved conversation, in epoch milliseconds, or 0. The answer may come from
+ * another process, such as Claude Code in the user's terminal. */
 export function lastAnswerAt(env: NodeJS.ProcessEnv, threadId?: string): number {
   const [answer] = linesWith('"type":"assistant"', env, threadId).slice(-1).flatMap(parse)
   return Date.parse(asString(answer?.timestamp) ?? '') || 0
 }
 
-/** Returns the results of the tools that have set and cancelled alarms in a conversation. */
+/** Returns the results of all tool calls that have set or cancelled scheduled jobs in a saved conversation. */
 export const earlierJobs = (env: NodeJS.ProcessEnv, threadId?: string): Fields[] =>
   linesWith('"toolUseResult":{"id":', env, threadId)
     .flatMap(parse)
@@ -52,7 +56,8 @@ const linesWith = (mark: string, env: NodeJS.ProcessEnv, threadId?: string): str
     .flatMap((path) => readFileSync(path, 'utf8').split('\n'))
     .filter((line) => line.includes(mark))
 
-/** Returns an empty list for an incomplete line, which a process is still writing or was killed while writing. */
+/** Parses a line of a saved conversation. Returns an empty list if the line is incomplete: a process is still writing
+ * it, or was killed while writing. */
 function parse(line: string): Fields[] {
   try {
     return [asRecord(JSON.parse(line))]
@@ -61,7 +66,8 @@ function parse(line: string): Fields[] {
   }
 }
 
-/** Returns the files of a conversation. Claude Code has a folder for each directory in which it was ever started. */
+/** Returns the paths of the files with a saved conversation. Claude Code has a folder for each directory in which it
+ * was ever started, and the conversation may be in several of them. */
 function conversationFiles(env: NodeJS.ProcessEnv, threadId = ''): string[] {
   const folder = join(claudeHome(env), 'projects')
   try {

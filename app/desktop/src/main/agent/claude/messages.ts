@@ -1,4 +1,4 @@
-/** Reads the messages of Claude Code, and the reason why it exited. */
+/** Converts messages of Claude Code into texts for the user. */
 import { relative } from 'node:path'
 import { isPathInside } from '../../shell/path-inside.ts'
 import { asArray, asRecord, asString, type Fields, firstString } from '../turn/fields.ts'
@@ -10,25 +10,27 @@ export function readClaudeContentText(content: unknown): string {
     .join('')
 }
 
-/** Returns the reason for a failure from the last "result" event, or undefined if the turn succeeded. */
+/** Returns the error in a "result" event, with which Claude Code ends its work. Returns undefined if the work has
+ * succeeded. */
 export function readClaudeResultError(result: Record<string, unknown>): string | undefined {
   if (result.is_error !== true) return undefined
   const errors = asArray(result.errors).filter((error) => typeof error === 'string')
   return firstString(errors.join('\n'), result.result) ?? 'Claude Code turn failed.'
 }
 
+/** Matches the beginning of an answer that is itself an error message. */
 const clearBeginning = /^(?:Failed to|Error:|API Error:)/
 const clearWords =
   /\b(?:API Error|authentication_failed|rate limit|insufficient|unauthorized|forbidden)\b|余额|额度/i
 
-/** Returns the clearest available explanation of why a turn's process failed. */
+/** Returns the clearest available explanation of why Claude Code exited during a turn. */
 export function claudeCodeExitMessage(
   code: number | null,
   standardError: string,
   answer: string,
   resultError?: string,
 ): string {
-  // Standard error may also contain warnings, or nothing but warnings.
+  // Return both texts: standard error may contain nothing but warnings.
   if (standardError && resultError && !standardError.includes(resultError))
     return `${standardError}\n\n${resultError}`
   if (standardError) return standardError
@@ -38,8 +40,8 @@ export function claudeCodeExitMessage(
   return `Claude Code exited with code ${code ?? 'unknown'} after partial output:\n\n${answer}`
 }
 
-/** Returns the reason why a hook of the user has rejected the prompt. The CLI's own message repeats the whole
- * prompt. */
+/** Returns the reason if one of the user's hooks has rejected the prompt, else undefined. Claude Code's own message
+ * also repeats the whole prompt, which is cut off here. */
 export function readPromptRefusal({
   prevent_continuation,
   prompt_submit_outcome,
@@ -54,7 +56,8 @@ export function readPromptRefusal({
 
 const limitNames: Record<string, string> = { five_hour: 'five-hour', seven_day: 'weekly' }
 
-/** Returns a message for subscribers before they reach their limit, and when they begin to pay extra. */
+/** Returns a message for users with a Claude subscription if they are close to its limit, or if they have passed it
+ * and now pay extra. Otherwise returns undefined. */
 export function describeLimit(limit: Fields): string | undefined {
   if (limit.isUsingOverage === true || limit.overageInUse === true)
     return 'The limit of your Claude subscription is used up: what Claude does now costs extra.'
@@ -64,16 +67,18 @@ export function describeLimit(limit: Fields): string | undefined {
   return `${share}% of the ${name ? `${name} ` : ''}limit of your Claude subscription is used.`
 }
 
-/** Describes a request of the CLI that was cancelled, because nobody can respond to it here. */
+/** Returns a message about a question of Claude Code or a tool server that was cancelled, because Quillmere can't show
+ * it to the user. */
 export function describeQuestion({ subtype, mcp_server_name, message }: Fields): string {
   if (subtype !== 'elicitation') return `Claude Code asked for "${subtype}", which Quillmere cannot answer.`
   return `The tool server "${mcp_server_name}" asked, and got no answer: ${asString(message) ?? ''}`
 }
 
-/** Arguments that say what one of the CLI's own tools works on. */
+/** Arguments of Claude Code's tools that are worth showing to the user, the most important first. */
 const subjects = ['url', 'skill', 'pattern', 'query', 'description']
 
-/** Converts a tool call into an item as Codex would report it. Paths below `cwd` become relative. */
+/** Converts a tool call of Claude Code into the form in which Codex reports its own, so that both can be shown by the
+ * same code. Paths below `cwd` become relative. */
 export function describeToolUse(call: Fields, cwd: string): Fields & { type: string } {
   const name = asString(call.name) ?? ''
   const input = asRecord(call.input)

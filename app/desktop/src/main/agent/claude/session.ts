@@ -19,41 +19,45 @@ import { modelFamily } from './model.ts'
 import { ClaudeProcess } from './process.ts'
 import { systemPromptArgs } from './system-prompt.ts'
 
-/** Permission modes, from the most to the least permissive. If the CLI's settings forbid a mode, the CLI silently
- * asks for permission at every step, and nobody is there to respond. */
+/** Permission modes of Claude Code with their names for the user, from the most to the least permissive. If the user's
+ * settings forbid the requested mode, Claude Code doesn't say so: it asks for permission at every step, which fails
+ * here. So the next mode in this list is tried. */
 const modes = [
   ['bypassPermissions', 'Full Access'],
   ['auto', 'Auto Permission'],
   ['acceptEdits', 'Accept Edits'],
 ] as const
 
-/** Settings for one-shot texts, so that they are written as requested. They turn off the user's hooks, which could
- * make the agent do more work, and the user's output style and language. */
+/** Settings for an agent that writes a single text, such as a commit message. They turn off the user's hooks, which
+ * could make the agent do more work, and the user's output style and language, which would change the text. */
 const oneShotSettings = JSON.stringify({ disableAllHooks: true, outputStyle: 'default', language: '' })
 
 const newRules = 'These rules have changed. They replace those of your system prompt:'
 
-/** A conversation with Claude Code. Each new process resumes it by its ID. */
+/** A conversation with Claude Code. Its process may be replaced between two prompts. The new process resumes the saved
+ * conversation. */
 export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
   protected readonly label = 'Claude Code'
   protected readonly name = 'Claude Code session'
   protected readonly logName = 'claude_code_'
-  /** True if the CLI already has the conversation. */
+  /** True if Claude Code has saved the conversation, so that a new process can resume it. */
   #hasStartedClaudeSession = false
-  /** The current process. Between two turns it stays idle, with everything that the agent has opened. */
+  /** The current process. It keeps running between two turns. */
   #process: ClaudeProcess | undefined
-  /** Our rules, as they were last sent to the agent. */
+  /** Quillmere's instructions for the agent, as they were last sent. */
   #rules = ''
-  /** State of the conversation and the settings when the process last became idle. */
+  /** State of the saved conversation and of the settings files when the process last became idle. A later change comes
+   * from elsewhere, and this process doesn't know about it. */
   #known = { conversation: '', settings: '' }
-  /** Time at which the process last became idle. */
+  /** Time at which the process last became idle, in epoch milliseconds. */
   #restsSince = 0
-  /** True if settings changed before the turn, but the process could not be replaced. */
+  /** True if settings files had changed before the turn, but the process couldn't be replaced because of its
+   * background commands or alarms. It is replaced as soon as possible. */
   #hasOldSettings = false
-  /** The runtime whose model and effort the process uses. */
+  /** The runtime with the model and effort that the process uses now. */
   #runtime: SessionRuntime | undefined
   readonly #commands = new Map<string, Fields>()
-  /** Reports on commands that have ended between two turns. */
+  /** Claude Code's messages about commands that have ended between two turns. The next turn shows them. */
   readonly #ended: Fields[] = []
   /** All processes, including those that are still exiting. */
   readonly #processes = new Set<ClaudeProcess>()
@@ -120,7 +124,7 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
       turn.note('Claude Code keeps its model and effort until its commands have ended.')
     if (!mustStay && (isNew || !isSwitched)) await this.#replaceProcess()
     const rulesArgs = this.#process ? [] : await systemPromptArgs(launch.binary, this.input, rules)
-    // The session was stopped in the meantime.
+    // The session may have been stopped during the calls above.
     if (this.ending) return
     this.#rules = rules
     if (isSwitched || !mustStay) this.#runtime = this.input.runtime
@@ -128,8 +132,8 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
     this.#process.prompt(turn.promptId, [isNew && mustStay ? `${newRules}\n\n${rules}` : '', context, text])
   }
 
-  /** Switches the process to the model and effort chosen for the next prompt. Returns false if that isn't
-   * possible. */
+  /** Switches the running process to the model and effort that the user has chosen for the next prompt. Returns false
+   * if Claude Code rejects that. */
   async #switchModel(): Promise<boolean> {
     const process = this.#process
     const before = this.#runtime
@@ -143,7 +147,7 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
     )
   }
 
-  /** Ends the process. The next one resumes the conversation. */
+  /** Ends the current process. The next prompt starts a new one, which resumes the conversation. */
   async #replaceProcess(): Promise<void> {
     const process = this.#process
     this.#process = undefined
@@ -158,16 +162,17 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
       onBegin: () => {
         if (!isCurrent() || this.ending) return false
         if (!this.turn) {
-          // The conversation was continued elsewhere while this process was idle. Kill it, because anything that it
-          // writes now, even that it was stopped, would permanently hide the newer messages.
+          // The conversation was continued elsewhere while this process was idle, and now its agent starts working by
+          // itself. Kill the process. Anything that it adds to the saved conversation, even a note that it was
+          // stopped, would permanently hide the newer messages.
           if (lastAnswerAt(launch.env, this.threadId) > this.#restsSince) {
             process.kill()
             void this.dispose()
           }
           this.input.onBegin?.()
         }
-        // Only while a turn is running. When a turn is stopped, its commands end first, and the agent would start
-        // again to check on them.
+        // Return false while a turn is being stopped. Its commands end first, and the agent would start working again
+        // to look at their results.
         return this.turn?.state === 'running'
       },
       onIdle: () => {
@@ -176,7 +181,7 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
         this.#known = { conversation, settings: this.#hasOldSettings ? this.#known.settings : settings }
         this.#restsSince = Date.now()
       },
-      // Ignore events of a process that is exiting, because they don't belong to the next turn.
+      // Ignore events of a replaced process that is still exiting. They don't belong to the current turn.
       onEvent: (event) => {
         if (isCurrent()) this.#handleEvent(event)
       },
@@ -214,11 +219,13 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
       ...['--print', '--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose'],
       ...['--include-partial-messages', '--model', modelFamily(model), '--effort', effort],
       ...['--permission-mode', claudePermissionMode(permissionMode), sessionFlag, this.threadId!],
-      // Continue with a copy if an older process still uses the conversation. That process will record there how its
-      // commands end, and resuming from that record would lose all messages that were added since.
+      // Continue in a copy of the conversation if a replaced process is still running for its commands. When they end,
+      // that process adds a record to the old conversation. Claude Code would later resume from that record and lose
+      // all messages that were added in the meantime.
       ...(this.#hasStartedClaudeSession && this.input.isShared?.(this.threadId!) ? ['--fork-session'] : []),
       ...(isOneShot ? ['--no-session-persistence', '--settings', oneShotSettings] : []),
-      // Don't load the repository's settings, because they can start programs. The repository's rules are still read.
+      // Without full access, don't load the repository's settings, because they can start programs. `--add-dir` makes
+      // Claude Code still read the repository's CLAUDE.md.
       ...(permissionMode === 'full-access' ? [] : ['--setting-sources', 'user', '--add-dir', '.']),
     ]
   }
@@ -233,13 +240,15 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
     if (!turn && event.subtype === 'task_notification') this.#ended.push(event)
     if (!turn) return
     if (threadId) turn.threadId = threadId
-    // Set only after a result: if another program was started in place of the CLI, there is no conversation to
-    // resume.
+    // Set this only after a result. If the configured path belongs to another program than Claude Code, there is no
+    // conversation that could be resumed.
     if (event.type === 'result') this.#hasStartedClaudeSession = true
     turn.handleEvent(event)
     if (event.subtype === 'init') void this.#checkMode(turn, asString(event.permissionMode))
   }
 
+  /** Compares the permission mode that Claude Code reports with the requested one. If the user's settings have
+   * forbidden that, switches to the most permissive mode that is allowed and tells the user. */
   async #checkMode(turn: ClaudeTurn, mode: string | undefined): Promise<void> {
     const wanted = modes.findIndex(([name]) => name === claudePermissionMode(this.input.permissionMode))
     let given = modes.findIndex(([name]) => name === mode)
@@ -251,11 +260,11 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
   }
 
   #handleExit(code: number | null): void {
-    // If the session is ending, the turn ends with it.
+    // If the session is ending, this exit was expected.
     if (this.ending) return
     if (this.turn) void this.end(new Error(this.turn.reportExit(code)))
     else {
-      // A process that was killed has left its commands running.
+      // If the process was killed while idle, its background commands are still running. End them.
       void this.#process?.end()
       this.#process = undefined
       this.input.onCommandsEnded?.()
@@ -263,7 +272,7 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
   }
 
   protected async interrupt({ hasBegun }: ClaudeTurn): Promise<void> {
-    // Don't wait for this. The process exits afterwards, and the session waits for that.
+    // Don't wait here. The caller ends the session next, which waits until the process has exited.
     if (hasBegun) void this.#process?.stop()
   }
 
@@ -279,6 +288,7 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
 const claudePermissionMode = (mode: AgentPermissionMode) =>
   mode === 'full-access' ? 'bypassPermissions' : 'auto'
 
-/** True if the CLI accepts the session ID. For any other ID, its error message doesn't say that the conversation is
+/** True if the ID has the form of Claude Code's session IDs. A saved conversation may have another ID, for example if
+ * it was begun with Codex. Claude Code would reject that with an error that doesn't say that the conversation is
  * missing. */
 const isSessionId = (id: string): boolean => /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i.test(id)

@@ -4,13 +4,14 @@ import { claudeRulesPath } from '../runtime/homes.ts'
 import { knowsOption } from '../runtime/launch.ts'
 import type { AgentSessionInput } from '../session-records.ts'
 
-/** Rule for folders below an added directory, because the CLI reads only the CLAUDE.md at the top of the
- * directory. */
+/** Instruction for agents without full access. Claude Code then reads only the CLAUDE.md at the top of the worktree,
+ * not those in its folders. */
 const folderRules =
   'Before you work in a folder, read the CLAUDE.md that lies in it or in a folder above it, where there is one, and follow it.'
 
-/** Returns the arguments that add rules to the CLI's own system prompt. They name a file, because every user of the
- * machine can read a command line, and its length is limited. */
+/** Returns the launch arguments that add Quillmere's instructions (`rules`) to Claude Code's system prompt. The
+ * instructions are passed in a file: the length of a command line is limited, and every user of the machine can read
+ * it. */
 export async function systemPromptArgs(
   binary: string,
   { userId, taskId, permissionMode, isOneShot }: AgentSessionInput,
@@ -26,10 +27,11 @@ export async function systemPromptArgs(
   return ['--append-system-prompt-file', path, ...(isRecorded ? ['--system-prompt-snapshot', 'off'] : [])]
 }
 
+/** Results of `recordsSystemPrompt`, by the program's path and state. */
 const recorders = new Map<string, Promise<boolean>>()
 
-/** True if the CLI continues a conversation with its first system prompt, unless told otherwise. It would then ignore
- * changed rules. */
+/** True if this version of Claude Code saves the first system prompt of a conversation and uses it whenever the
+ * conversation is resumed. That must be turned off, because changed instructions would be ignored. */
 function recordsSystemPrompt(binary: string): Promise<boolean> {
   const program = `${binary} ${fileState(binary)}`
   const known = recorders.get(program) ?? knowsOption(binary, '--system-prompt-snapshot').catch(() => false)

@@ -11,10 +11,11 @@ import { assertClaudeCodeReady, ensureOptionalQuillmereTodoRuntimeToken } from '
 import type { SessionInput } from '../session-records.ts'
 import type { LocalAgentClient } from './agent-client.ts'
 
+/** Maximum time to wait for a program that an installer is replacing. */
 const maxInstallMs = 10_000
-/** Programs that existed when they were last checked. */
+/** Paths at which Claude Code has existed. If one of them is missing, it is probably being updated. */
 const known = new Set<string>()
-/** The program that was last found without a setting. */
+/** Path of the Claude Code that was found on this machine because the user has configured none. */
 let detected = ''
 
 export const claudeCode: LocalAgentClient = {
@@ -46,7 +47,8 @@ export const claudeCode: LocalAgentClient = {
   hasSystemPrompt: true,
 }
 
-/** Waits while an installer replaces a known program, which is missing for some seconds. */
+/** Waits for a program that has existed, but is missing now. During an update of Claude Code, its program is missing
+ * for some seconds. */
 async function installed(program: string): Promise<void> {
   const limit = Date.now() + maxInstallMs
   while (known.has(program) && !existsSync(program)) {
@@ -56,8 +58,9 @@ async function installed(program: string): Promise<void> {
   }
 }
 
-/** Returns arguments that limit the agent's tools. Generating a text needs no tools. Questions are about a repository
- * without a worktree, which only commands can read. Web tools and the user's own tool servers could send away what
+/** Returns the launch arguments that limit the agent's tools. To generate a short text, the agent needs no tools. To
+ * answer questions about a project, it gets tools for reading, and commands: the repository has no worktree then, so
+ * only Git commands can read it. Web tools and the user's own tool servers are off, because they could send away what
  * the agent has read. */
 function readingArgs({ isOneShot, readsOnly }: SessionInput): string[] {
   if (isOneShot) return ['--tools', '', '--strict-mcp-config']
@@ -65,7 +68,7 @@ function readingArgs({ isOneShot, readsOnly }: SessionInput): string[] {
   return ['--tools', 'Bash,Read,Grep,Glob', '--disallowedTools', ...writingCommands, '--strict-mcp-config']
 }
 
-/** Commands that are forbidden while the agent responds to a question. Without these rules, "Auto Permission" would
- * let commands write to the working directory unchecked. The first rule covers redirections and commands such as
- * `touch`, `cp` and `rm`. */
+/** Permission rules of Claude Code that forbid writing while the agent answers a question. Without them, "Auto
+ * Permission" would let commands write to the working directory unchecked. The first rule also covers redirections and
+ * commands such as `touch`, `cp` and `rm`. */
 const writingCommands = ['Edit(//**)', 'Bash(git * --output*)']

@@ -9,14 +9,15 @@ export const localClients: Record<LocalProviderId, LocalAgentClient> = {
   'local-claude-code': claudeCode,
 }
 
-/** All agents, by the provider to which a model choice is resolved. */
+/** The agent program that runs the models of each provider. Codex runs those of custom providers and of Quillmere's
+ * gateway. */
 export const agentClients: Record<AgentExecutionProvider, AgentClient> = {
   ...localClients,
   custom: customCodex,
   quillmere: gatewayCodex,
 }
 
-/** Returns the agent's name as users know it. Codex is the default until the provider is known, because it serves all
- * providers except Claude Code. */
+/** Returns the agent's name as users know it. If the provider isn't known yet, this is "Codex", which runs all models
+ * except those of Claude Code. */
 export const clientLabel = (provider: AgentExecutionProvider = 'quillmere'): string =>
   agentClients[provider].label

@@ -17,12 +17,12 @@ import { JsonRpcConnection, type JsonRpcId, type JsonRpcMessage, type RequestOpt
 import { type CodexStderr, classifyCodexStderr } from './stderr.ts'
 
 interface CodexAppServerOwner {
-  /** Called for each sign that the agent is still active. */
+  /** Called for each message that shows that the agent is still working. */
   onActivity(reason: string): void
   onNotification(method: string, params: unknown): void
   /** Called when the last running command has ended. */
   onCommandsEnded(): void
-  /** Called when Codex has requested something that we don't support. */
+  /** Called after a request from Codex was rejected, because Quillmere doesn't support it. */
   onRefused(method: string): void
   onStderr(found: Exclude<CodexStderr, { kind: 'suppress' }>): void
   /** Called when the process exits by itself, can't be started, or sends a message that can't be handled. */
@@ -30,7 +30,7 @@ interface CodexAppServerOwner {
   log(level: LogLevel, event: string, details: object): void
 }
 
-/** One Codex process, and the communication over its standard streams. */
+/** One `codex app-server` process, with the exchange of messages over its standard input and output. */
 export class CodexAppServer {
   readonly activity = new CodexActivity()
   readonly #process: LiveProcess
@@ -38,7 +38,7 @@ export class CodexAppServer {
   readonly #rpc: JsonRpcConnection
   readonly #owner: CodexAppServerOwner
   #ending: Promise<void> | undefined
-  /** The end of the error output. */
+  /** The last part of what the process has written to standard error. It may say why the process exits. */
   #errorOutput = ''
 
   constructor(launch: AgentLaunch, cwd: string, owner: CodexAppServerOwner) {
@@ -72,8 +72,8 @@ export class CodexAppServer {
     return this.#rpc.request(method, params, options).catch((error) => this.#fail(error))
   }
 
-  /** Rejects with the reason why the process exited, or else with the error itself. The pipe of an exiting process
-   * breaks before its exit is reported. */
+  /** Rejects with a failed request's error. If writing failed because the process is exiting, waits for the exit and
+   * rejects with its reason instead: "broken pipe" would explain nothing to the user. */
   async #fail(error: NodeJS.ErrnoException): Promise<never> {
     let exit: Exit | undefined
     const noteExit = (ended: Exit) => {
@@ -87,8 +87,8 @@ export class CodexAppServer {
     this.#rpc.notify(method, params)
   }
 
-  /** Ends the process and its commands. Resolves when all have exited. Pending requests are rejected with the
-   * reason. */
+  /** Ends the process and the commands that it has started. Resolves when all of them have exited. Pending requests
+   * are rejected with `reason`. */
   end(reason: Error): Promise<void> {
     this.#ending ??= this.#end(reason)
     return this.#ending
@@ -96,7 +96,7 @@ export class CodexAppServer {
 
   async #end(reason: Error): Promise<void> {
     this.#rpc.failPending(new Error(redactedMessage(reason, 'Codex request failed')))
-    // When its input is closed, Codex saves its threads and kills its commands.
+    // Close the standard input first. Codex then saves its threads, kills its commands and exits.
     await this.#process.end({ ask: () => this.#process.stdin.end() })
     this.activity.commands.clear()
   }
@@ -149,7 +149,8 @@ export class CodexAppServer {
     }
   }
 
-  /** Logs a message. Streamed pieces are only counted, because an entry for each would fill the log. */
+  /** Logs a message from Codex. Messages with a small piece of streamed text are only counted, because an entry for
+   * each would fill the log. */
   #noteMessage(method: string, { id, params }: JsonRpcMessage): void {
     const counter = streamCounter(method)
     if (!counter) {
@@ -162,8 +163,8 @@ export class CodexAppServer {
     recordMainPerfCounter(`jsonrpc.notification.${counter}_chars`, piece?.length ?? 0)
   }
 
-  /** Responds to a request from Codex. Every request needs a response, because the agent waits for it without a
-   * timeout. */
+  /** Responds to a request from Codex. Every request needs a response, even an unsupported one: the agent waits for it
+   * without a timeout. */
   #answerRequest(id: JsonRpcId, method: string, params: unknown): void {
     if (method !== 'mcpServer/elicitation/request') {
       this.#rpc.reject(id, `Unsupported Quillmere app-server request: ${method}`)
@@ -206,7 +207,8 @@ export class CodexAppServer {
 const exitError = (exit: Exit | undefined, errorOutput: string) =>
   new Error(lastWords(errorOutput) ?? `Codex app-server exited with code ${exit?.code ?? 'unknown'}`)
 
-/** Removes the agent's messages and the output of its commands, which don't belong in the log. */
+/** Returns the parameters of a message without the agent's texts and the output of its commands, which don't belong in
+ * the log. */
 function withoutItemContent(params: unknown): object {
   const { item, turn, ...others } = asRecord(params)
   const { id, type, status } = asRecord(item)

@@ -6,12 +6,12 @@ interface McpElicitationResponse {
   _meta: null
 }
 
-/** The tool servers that come with the application. */
+/** Names of Quillmere's own tool servers. */
 const ownServers = ['quillmere-image', 'quillmere-todo']
 
-/** Responds for the user when a tool server requests a form, or when the agent requests permission for a tool call.
- * Tool calls are accepted: users who add a server to their settings want it to be used, and the servers of an
- * untrusted repository aren't started. */
+/** Returns the response to a question that Codex would show to its user: a form of a tool server, or whether the agent
+ * may call a server's tool. Tool calls are always allowed. Users who add a server to their settings want it to be
+ * used, and a repository's own servers are started only with full access. */
 export function resolveMcpServerElicitation(params: unknown): McpElicitationResponse {
   const { serverName, mode, requestedSchema, _meta } = asRecord(params)
   if (asRecord(_meta).codex_approval_kind === 'mcp_tool_call')

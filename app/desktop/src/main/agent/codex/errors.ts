@@ -3,7 +3,7 @@ import { redactSecret } from '../../shell/redaction.ts'
 import { summarizeUnknown } from '../service/log.ts'
 import { asRecord, firstString } from '../turn/fields.ts'
 
-/** True if Codex retries by itself after this error. */
+/** True if the notification reports an error after which Codex retries by itself. */
 export const isRecoverableCodexError = (method: string, params: unknown): boolean =>
   method === 'error' && asRecord(params).willRetry === true
 
@@ -12,7 +12,8 @@ export function summarizeRecoverableCodexError(params: unknown): string {
   const details = firstString(error.additionalDetails, asRecord(params).additionalDetails)
   const message = firstString(error.message) ?? 'Codex stream is reconnecting.'
   const reason = details && plainMessage(details)
-  // `reason` already says when the next retry starts, so leave out Codex's retry count.
+  // The reason comes from our translator and already says when the next retry starts. Leave out `message` with Codex's
+  // own retry count, which would only confuse.
   if (reason && /again in \d+s\.$/.test(reason)) return redactSecret(reason)
   return redactSecret(reason ? `${message}: ${reason}` : message)
 }
@@ -23,7 +24,8 @@ export function describeFailure(params: unknown): string {
   return (message && redactSecret(plainMessage(message))) || summarizeUnknown(params) || 'Codex turn failed'
 }
 
-/** Returns what else is known about an error response of the model's service. */
+/** Returns the HTTP status with which the model's service has rejected a request, and whether the conversation was too
+ * long. Either is left out if unknown. */
 export function readRefusal(params: unknown): { status?: number; isTooLong?: boolean } {
   const status = Number(refusal.exec(failureMessage(params) ?? '')?.[1])
   const { error } = asRecord(asRecord(params).turn ?? params)
@@ -37,10 +39,11 @@ const failureMessage = (params: unknown): string | undefined =>
     asRecord(asRecord(params).error).message,
   )
 
-/** Matches "unexpected status 402 Payment Required: MESSAGE, url: ADDRESS". */
+/** Matches Codex's error message "unexpected status 402 Payment Required: MESSAGE, url: ADDRESS". */
 const refusal = /^unexpected status (\d{3})([^:]*):(.*?)(?:, url: .*)?$/s
 
-/** Returns the service's own message. Some errors contain its whole JSON response. */
+/** Returns the model service's own message from an error message of Codex, which may contain the service's whole JSON
+ * response. */
 function plainMessage(text: string): string {
   const message = text.replace(/^stream disconnected before completion: /, '')
   const [, status, reason = '', words = message] = refusal.exec(message) ?? []

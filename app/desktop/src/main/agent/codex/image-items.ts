@@ -1,12 +1,13 @@
 import { asArray, asRecord, asString, firstString } from '../turn/fields.ts'
 
-/** A generated image, as reported by a message or by the agent's session file. */
+/** A generated image, as Codex reports it in a notification or records it in its session file (the saved
+ * conversation). */
 export interface CodexImageGenerationItem {
-  /** The agent's own tool, or the tool server that comes with the application. */
+  /** The tool that has generated the image: Codex's own, or Quillmere's tool server. */
   source: 'codex' | 'quillmere-image'
   callId?: string
   savedPath?: string
-  /** Base64 or a data URL. */
+  /** The image itself, as Base64 or a data URL. */
   result?: string
   threadId?: string
   turnId?: string
@@ -32,8 +33,8 @@ export function readCompletedCodexImageGenerationItems(params: unknown): CodexIm
   return []
 }
 
-/** Returns the images of one turn from the records of a session file. Only some records name their turn. The others
- * belong to the turn that was named last. */
+/** Returns the images of one turn from the records of a Codex session file. Only some records contain a turn ID. The
+ * others belong to the same turn as the record before them. */
 export function extractCodexSessionImageGenerationItems(
   records: readonly unknown[],
   turnId: string,
@@ -81,8 +82,8 @@ function isQuillmereImageToolCall(call: unknown): boolean {
   return (server === 'quillmere-image' || server === 'quillmere_image') && tool === 'image_generate'
 }
 
-/** Returns the paths where the image tool server has saved its images. The depth at which its result is nested
- * differs between versions. */
+/** Returns the paths where Quillmere's image tool server has saved images. Searches several objects, because Codex
+ * versions nest the tool's result differently. */
 function collectQuillmereImageSavedPaths(source: unknown): string[] {
   const outer = asRecord(source)
   const item = asRecord(outer.item)

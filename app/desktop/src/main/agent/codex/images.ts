@@ -14,7 +14,8 @@ import {
   readCompletedCodexImageGenerationItems,
 } from './image-items.ts'
 
-/** What an image belongs to. The same bytes from the same call always get the same name and ID. */
+/** What an image belongs to. The image's name and ID are derived from this and the image's bytes, so that an image
+ * that is reported twice is saved only once. */
 interface ImageOwner {
   /** The user's ID, as a folder name. */
   userId: string
@@ -24,7 +25,8 @@ interface ImageOwner {
   callId?: string
 }
 
-/** Copies an image into the application's own folder. `codexHome` is the home that the agent runs with. */
+/** Saves a generated image in Quillmere's own folder for images. `codexHome` is the agent's `CODEX_HOME`, below which
+ * Codex saves its images. */
 async function materializeCompletedCodexImage(
   item: CodexImageGenerationItem,
   owner: ImageOwner,
@@ -122,7 +124,8 @@ const readImageDimensions = (bytes: Buffer, mimeType: ImageMimeType) =>
     ? { width: bytes.readUInt32BE(16), height: bytes.readUInt32BE(20) }
     : {}
 
-/** Returns the path of the file in which Codex records a thread. Searches the newest folders first. */
+/** Returns the path of the session file, in which Codex records a thread. Codex has a folder for each day, and the
+ * newest are searched first. */
 const findCodexSessionFile = (codexHome: string, threadId: string): Promise<string | undefined> =>
   findFileBySuffix(join(codexHome, 'sessions'), `${threadId}.jsonl`, 4)
 
@@ -144,14 +147,15 @@ async function findFileBySuffix(
   return undefined
 }
 
-/** Returns the images that a session file contains for one turn, except those that can't be saved. */
+/** Saves the images that a session file contains for one turn, and returns them. Images that can't be saved are left
+ * out. */
 async function extractGeneratedImagesFromCodexSession(
   sessionPath: string,
   owner: ImageOwner & { turnId: string },
   codexHome: string,
 ): Promise<ImageAttachment[]> {
   const content = readEndWithTurn(sessionPath, owner.turnId)
-  // Don't parse the records without need: most threads have no images, and their files are long.
+  // Search the text before parsing it: most turns have no images, and session files are long.
   if (!/"(?:image_generation_call|mcp_tool_call_end)"/.test(content)) return []
   const images = new Map<string, ImageAttachment>()
   for (const item of extractCodexSessionImageGenerationItems(readRecords(content), owner.turnId)) {
@@ -165,13 +169,13 @@ async function extractGeneratedImagesFromCodexSession(
   return [...images.values()]
 }
 
-/** Matches the first complete record that names a turn. The first line may be cut off. A "compacted" record is
- * skipped, because it summarises the conversation and also names old turns. */
+/** Matches the first complete record with a turn ID. The first line is skipped, because it may be cut off. "compacted"
+ * records are skipped, because they summarise the conversation and contain IDs of old turns. */
 const turnOfWholeRecord = /\n(?!.{0,99}"type":"compacted").*?"turn_id":"([^"]+)"/
 
-/** Returns the end of a session file, from a record of an earlier turn on. Session files grow for weeks, and a turn
- * that has just ended is at the end. Reads synchronously, because the user is waiting and asynchronous reading takes
- * several times as long. */
+/** Returns the last part of a session file, long enough to contain the whole last turn. Reads more and more of the
+ * file's end until a record of an earlier turn is found. The whole file would take too long, because session files
+ * grow for weeks. Reads synchronously: the user is waiting, and asynchronous reading takes several times as long. */
 function readEndWithTurn(sessionPath: string, turnId: string): string {
   const file = openSync(sessionPath, 'r')
   try {
@@ -206,19 +210,19 @@ interface GeneratedImagesOptions {
   log: (level: 'info' | 'warn', event: string, details: Record<string, unknown>) => void
 }
 
-/** Finds the images that the agent of one session generates, and returns each only once. Never rejects, because an
- * answer without its image is better than none. */
+/** Collects the images that the agent of one session generates. Each image is returned only once, even if Codex
+ * reports it twice. The methods never reject, because an answer without its image is better than no answer. */
 export class GeneratedImages {
   readonly #options: GeneratedImagesOptions
   readonly #known = new Set<string>()
-  /** Path of the session file of the session's only thread, once it has been found. */
+  /** Path of the file in which Codex records the session's thread. Undefined until the file has been found. */
   #sessionPath: string | undefined
 
   constructor(options: GeneratedImagesOptions) {
     this.#options = options
   }
 
-  /** Returns the images in an "item/completed" notification. */
+  /** Saves the images in an "item/completed" notification of the running turn, and returns them. */
   async capture(
     params: unknown,
     threadId: string,
@@ -256,7 +260,8 @@ export class GeneratedImages {
     return images
   }
 
-  /** Returns the images that Codex has recorded for a finished turn. */
+  /** Returns the images of a finished turn that Codex has recorded in its session file, but not reported during the
+   * turn. */
   async collect(threadId: string, turnId: string | undefined): Promise<ImageAttachment[]> {
     const { userId, taskId, codexHome, log } = this.#options
     if (!turnId) return []

@@ -5,11 +5,12 @@ import { text } from 'node:stream/consumers'
 import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
 import { isPathInside } from '../../shell/path-inside.ts'
 
-/** Maximum number of bytes to read from a rules file. Codex itself has the same limit. */
+/** Maximum number of bytes to read from an AGENTS.md. Codex itself has the same limit. */
 const maxRulesLength = 32 * 1024
 
-/** Returns thread settings that allow or forbid the tool servers and hooks of a repository. Without these settings,
- * Codex would save its own choice in the user's settings. */
+/** Returns the settings of a Codex thread that say whether the repository is trusted. Codex starts the tool servers
+ * and hooks of a trusted repository. Without these settings, Codex would decide itself and save the decision in the
+ * user's settings file. */
 export async function projectTrust(cwd: string, permissionMode: AgentPermissionMode) {
   const trusted = permissionMode === 'full-access'
   const folders = [cwd, await realpath(cwd).catch(() => cwd)]
@@ -18,8 +19,9 @@ export async function projectTrust(cwd: string, permissionMode: AgentPermissionM
   return trusted ? { projects } : { projects, project_doc_max_bytes: 0 }
 }
 
-/** Returns the rules of a repository, to be sent as part of the first prompt of a thread. If a repository isn't
- * trusted, Codex itself reads no rules or, depending on its version, also follows links to rules elsewhere. */
+/** Returns the instructions in the repository's AGENTS.md, to be sent as a part of a thread's first prompt. Empty with
+ * full access, because Codex then reads the file itself. In an untrusted repository, Codex ignores the file or, in
+ * some versions, would even follow a link out of the repository. */
 export async function projectRules(cwd: string, permissionMode: AgentPermissionMode): Promise<string> {
   const rules = permissionMode === 'full-access' ? undefined : await readProjectRules(cwd)
   if (!rules) return ''
@@ -29,7 +31,8 @@ export async function projectRules(cwd: string, permissionMode: AgentPermissionM
 async function readProjectRules(cwd: string): Promise<string | undefined> {
   const folder = await realpath(cwd).catch(() => cwd)
   for (const name of ['AGENTS.override.md', 'AGENTS.md']) {
-    // A link may point to another file of the repository, but not to any other file of the user.
+    // If the file is a link, read it only if it points to a file of the same repository. Otherwise the repository
+    // could send any file of the user to the model.
     const path = await realpath(join(cwd, name)).catch(() => undefined)
     if (path && isPathInside(folder, path) && (await stat(path)).isFile())
       return (await text(createReadStream(path, { end: maxRulesLength - 1 }))).trim()

@@ -4,7 +4,7 @@ import { asArray, asRecord, asString, firstString } from '../turn/fields.ts'
 import { maxTurnStartMs } from './activity.ts'
 import type { CodexAppServer } from './app-server.ts'
 
-/** A turn whose status is requested from Codex, because its end notification may be lost. */
+/** A turn whose status we request from Codex, because the notification of its end may have been lost. */
 interface CodexTurnProbeTarget {
   threadId: string
   turnId: string
@@ -22,7 +22,7 @@ export interface CodexTurnProbeSnapshot extends CodexTurnProbeTarget {
   finalMessageId?: string
 }
 
-/** Reads the status of a turn from the response to "thread/read". */
+/** Returns the status of a turn from Codex's response to the request "thread/read". */
 function readCodexTurnProbeSnapshot(result: unknown, target: CodexTurnProbeTarget): CodexTurnProbeSnapshot {
   const unknown = (unknownReason: CodexTurnProbeSnapshot['unknownReason']): CodexTurnProbeSnapshot => ({
     ...target,
@@ -67,18 +67,21 @@ const codexTurnReconcileRepeatDelayMs = 30_000
 const codexTurnReconcileRequestTimeoutMs = 5000
 
 interface ReconcilerOptions {
-  /** Returns the main agent and all collaborators that haven't ended. */
+  /** Returns the main agent, and all collaborators (agents that it has called) that haven't ended. */
   agents: () => AgentRun[]
   server: Pick<CodexAppServer, 'request' | 'activity'>
-  /** Called when all turns have ended. Returns true if the whole turn is over. */
+  /** Called when Codex has reported that all these agents have finished. Returns true if that ends the turn of the
+   * user's prompt. */
   onEnded: (snapshots: CodexTurnProbeSnapshot[]) => boolean
   log: (level: 'debug' | 'warn', event: string, details: Record<string, unknown>) => void
 }
 
-/** Requests the status of an idle turn from Codex, because its end notification may be lost. */
+/** Requests the status of a turn from Codex when no messages have arrived for a while. The notification of the turn's
+ * end may have been lost, and the turn would then seem to run forever. */
 export class CodexTurnReconciler {
   readonly #options: ReconcilerOptions
-  /** Incremented at every activity of the main agent. Responses to earlier requests are then outdated. */
+  /** Counts the messages that show that the main agent is working. The response to a status request is ignored if this
+   * number has changed since. */
   #epoch = 0
   #timer: NodeJS.Timeout | undefined
   #asking = false
@@ -89,7 +92,7 @@ export class CodexTurnReconciler {
     this.#options = options
   }
 
-  /** Postpones the next request, because the main agent is active. */
+  /** Postpones the next status request. Called when a message shows that the main agent is working. */
   rootActive(reason: string): void {
     this.#epoch++
     this.#lastActivity = { at: Date.now(), reason }
@@ -114,7 +117,8 @@ export class CodexTurnReconciler {
     if (outdated()) return
     if (this.#asking) return this.schedule()
     const agents = this.#options.agents()
-    // Until a collaborator's new turn has begun, Codex would report its previous turn.
+    // Wait until the collaborator's new turn has begun. Before that, Codex would report the previous turn, which has
+    // ended.
     if (agents.some((agent) => server.activity.mayBeginYet(agent))) return this.schedule(maxTurnStartMs)
     const targets = agents.flatMap((agent) => this.#target(agent) ?? [])
     if (targets.length < agents.length) {
@@ -144,7 +148,8 @@ export class CodexTurnReconciler {
   }
 
   #target({ threadId, turnId, role }: AgentRun): CodexTurnProbeTarget | undefined {
-    // A collaborator from an earlier turn that is called again has no turn ID here. Use the last turn of its thread.
+    // If the main agent calls a collaborator of an earlier turn again, we may not know the new turn's ID. Then use the
+    // last turn that has begun in the collaborator's thread.
     const lastTurnId = turnId ?? (threadId && this.#options.server.activity.lastTurn(threadId))
     return threadId && lastTurnId ? { threadId, turnId: lastTurnId, isRoot: role === 'main' } : undefined
   }

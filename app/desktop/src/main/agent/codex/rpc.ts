@@ -6,7 +6,7 @@ import { readJsonLines } from '../turn/json-lines.ts'
 
 export type JsonRpcId = number | string
 
-/** A JSON-RPC message without the version field. Each line contains one. */
+/** A JSON-RPC message, without the version field. One message is sent on each line. */
 export interface JsonRpcMessage {
   id?: JsonRpcId
   method?: string
@@ -17,21 +17,22 @@ export interface JsonRpcMessage {
 
 export interface RequestOptions {
   timeoutMs?: number
-  /** False if the response doesn't show that the agent is working. */
+  /** False for requests that Codex answers even when the agent is stuck. Their responses then don't count as progress
+   * of the turn. */
   countsAsActivity?: boolean
 }
 
-/** Callbacks of a connection, called in the order in which the lines were received. */
+/** Callbacks for received messages, called in the order of the messages. */
 interface JsonRpcOwner {
   /** Called for a response to a request. */
   onAnswer(method: string, message: JsonRpcMessage, countsAsActivity: boolean): void
-  /** Called for a notification from the other side, or for a request if the message has an ID. */
+  /** Called for a notification from Codex, or for a request from Codex if the message has an ID. */
   onMessage(message: JsonRpcMessage): void
   /** Called for a line that isn't a JSON object. */
   onUnreadable(line: string): void
   /** Called for a response whose request is no longer pending. */
   onLateAnswer(id: number): void
-  /** Logs what is sent, and what couldn't be sent. */
+  /** Logs each message that is sent, and errors in sending. */
   log(level: LogLevel, event: string, details: object): void
 }
 
@@ -45,8 +46,8 @@ interface PendingRequest {
   timeout?: NodeJS.Timeout
 }
 
-/** Exchanges requests, responses and notifications over the standard streams of a child process, regardless of their
- * meaning. */
+/** Exchanges JSON-RPC messages with a child process over its standard input and output, and assigns the responses to
+ * their requests. */
 export class JsonRpcConnection {
   readonly #pending = new Map<number, PendingRequest>()
   readonly #input: Writable
@@ -67,8 +68,8 @@ export class JsonRpcConnection {
     return this.#pending.size
   }
 
-  /** Sends a request and returns the whole response. Rejects with the other side's error message, a write error or a
-   * timeout. */
+  /** Sends a request and returns the whole response message. Rejects if the response is an error, if the request can't
+   * be written, or after a timeout. */
   request(method: string, params?: unknown, options: RequestOptions = {}): Promise<JsonRpcMessage> {
     const id = ++this.#lastId
     return new Promise((resolve, reject) => {
@@ -115,7 +116,7 @@ export class JsonRpcConnection {
     this.#write({ id, error: { code: -32601, message } })
   }
 
-  /** Rejects all pending requests, because they won't get a response. */
+  /** Rejects all pending requests. Called before the process ends, because no response will arrive any more. */
   failPending(error: Error): void {
     for (const id of [...this.#pending.keys()]) this.#take(id)?.reject(error)
   }
@@ -150,7 +151,7 @@ export class JsonRpcConnection {
   }
 }
 
-/** Returns the line for a message. Replaces incomplete surrogate pairs in strings: a strict parser would reject the
- * whole line, and the request would never get a response. */
+/** Returns the message as a line of JSON. Replaces incomplete surrogate pairs (halves of a character such as an emoji)
+ * in strings. A strict parser would reject the whole line, and the request would never get a response. */
 const toLine = (message: JsonRpcMessage): string =>
   `${JSON.stringify(message, (_, value) => (typeof value === 'string' ? wellFormed(value) : value))}\n`

@@ -1,4 +1,5 @@
-/** Error output of Codex: noise, a temporary problem of a tool, or something that the user should see. */
+/** What to do with a piece of Codex's error output: hide it, show it as information about a tool call that Codex
+ * repeats, or show it as an error. */
 export type CodexStderr =
   | {
       kind: 'suppress'

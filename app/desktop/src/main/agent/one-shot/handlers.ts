@@ -1,4 +1,5 @@
-/** Handles requests for short texts. The log contains lengths and counts, never a text. */
+/** Handles the page's requests for short generated texts, such as commit messages. Only the lengths of prompts and
+ * texts are logged, never their content. */
 import type { Handlers } from '../../../bridge/contract.ts'
 import { logged } from '../../workspace/logged-request.ts'
 import { generateLocalCommitMessage, generateLocalDailySummary, generateModelText } from './model-text.ts'

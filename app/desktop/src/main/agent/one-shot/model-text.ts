@@ -1,4 +1,5 @@
-/** Generates short texts for other features, each with a separate agent: commit messages and the daily summary. */
+/** Generates short texts for other features, such as commit messages and the daily summary. Each text is written by an
+ * agent that is started only for it. */
 import { isAbsolute } from 'node:path'
 import { isLocalProvider } from '@quillmere/domain/agent-clients'
 import type {
@@ -18,7 +19,7 @@ import { runtimeFolder } from './folder.ts'
 import { promptOnce } from './prompt-once.ts'
 import { buildAgentTextPrompt, buildCommitMessagePrompt, sanitizeCommitSubject } from './text.ts'
 
-/** Generates a text. Errors are part of the result. Rejects only if the model choice can't be resolved. */
+/** Generates a text. Errors are part of the result. Rejects only if the chosen model no longer exists. */
 export const generateModelText = (request: ModelTextRequest): Promise<ModelTextResult> =>
   generate(request, {
     taskId: request.taskId ? `${request.taskId}:model-text` : `model-text-${Date.now()}`,
@@ -34,7 +35,7 @@ export const generateModelText = (request: ModelTextRequest): Promise<ModelTextR
     },
   })
 
-/** Generates a commit message. Supports only the user's own Codex and Claude Code. */
+/** Generates a commit message with the Codex or Claude Code that the user has installed. Other models are rejected. */
 export async function generateLocalCommitMessage(
   request: LocalCommitMessageRequest,
 ): Promise<LocalCommitMessageResult> {
@@ -49,7 +50,7 @@ export async function generateLocalCommitMessage(
   return { ...result, message: text }
 }
 
-/** Generates a daily summary. Supports only the user's own Codex and Claude Code. */
+/** Generates a daily summary with the Codex or Claude Code that the user has installed. Other models are rejected. */
 export const generateLocalDailySummary = (request: LocalDailySummaryRequest): Promise<ModelTextResult> =>
   generate(request, {
     taskId: `daily-summary-${Date.now()}`,
@@ -69,14 +70,16 @@ const localTexts = (what: string): TextRequest['texts'] => ({
 
 interface TextRequest {
   taskId: string
-  /** Name of a folder below the runtime folder. It is used if the worktree isn't on this machine. */
+  /** Name of the agent's working directory below Quillmere's data folder. Used if there is no worktree on this
+   * machine. */
   folder: string
   prompt: string
   timeoutMs: number
   needsNetworkAtOnce?: boolean
   clean?: (text: string) => string
   texts: {
-    /** Error message for other providers. Set if only the user's own programs may be used. */
+    /** Error message if the chosen model doesn't run in the user's own Codex or Claude Code. If undefined, all models
+     * are allowed. */
     notLocal?: string
     notReady: string
     empty: string
@@ -127,7 +130,8 @@ async function generate(
   }
 }
 
-/** Returns the worktree if it exists on this machine. The worktree of a task on an SSH host doesn't. */
+/** Returns the path of the worktree if it exists on this machine. The worktree of a task on an SSH host doesn't exist
+ * here. */
 function worktreeHere(path = ''): string | undefined {
   const folder = expandHome(path)
   return isAbsolute(folder) && isFolder(folder) ? folder : undefined

@@ -8,14 +8,15 @@ import { waitingForNetwork } from '../translator/service-errors.ts'
 interface OncePrompt extends Pick<SessionInput, 'userId' | 'taskId' | 'cwd' | 'runtime'> {
   prompt: string
   timeoutMs: number
-  /** Error message after the timeout. */
+  /** Error message if the agent takes longer than `timeoutMs`. */
   timeoutMessage: string
-  /** If true, rejects as soon as the connection to the model is interrupted. */
+  /** If true, `promptOnce` rejects as soon as the connection to the model is interrupted, instead of waiting for a
+   * retry. */
   needsNetworkAtOnce?: boolean
 }
 
-/** Runs one prompt with a separate agent, and returns the agent's last message. The functions that report and stop
- * turns don't know this agent. One timeout covers its start and its work, so that the user never waits forever. */
+/** Starts an agent for a single prompt, returns its last message and ends it. The agent doesn't appear as a running
+ * turn of the task. The timeout includes the agent's start, so that the user never waits forever. */
 export async function promptOnce({
   prompt,
   timeoutMs,
@@ -33,14 +34,15 @@ export async function promptOnce({
   const limit = setTimeout(() => giveUp(new Error(timeoutMessage)), timeoutMs)
   signal?.addEventListener('abort', () => giveUp(abortError()), { once: true })
   const onReconnect = (reason: string) => {
-    // A turn waits for the network for minutes. Here the user is waiting for a commit or a summary.
+    // Don't wait until the network is back. The turns of a task do that for minutes, but here the user is waiting for
+    // a commit or a summary.
     if (reason.startsWith(waitingForNetwork)) giveUp(new Error('The model cannot be reached.'))
     else if (needsNetworkAtOnce) giveUp(new Error(reason))
   }
   const work = async () => {
     await session.start()
     const { lastMessage = '' } = await session.runTurn(prompt, { onReconnect })
-    // End the agent before the caller continues, for example with a commit.
+    // Wait until the agent has ended before the caller continues, for example with a commit in the same worktree.
     await endSession(session)
     return lastMessage
   }
@@ -51,7 +53,7 @@ export async function promptOnce({
   } finally {
     clearTimeout(limit)
     const ended = endSession(session)
-    // After a stop, nothing of the operation may still be running.
+    // If the user has stopped the operation, return only when the agent's processes have exited.
     if (signal?.aborted) await ended
   }
 }

@@ -37,7 +37,8 @@ const commitLanguageRule = (language: string | undefined): string =>
 export const commitLanguageInstruction = (language: string | undefined): string =>
   `Write the commit message in ${isChinese(language) ? 'Simplified Chinese' : 'English'} by default. Keep professional terms in English, such as rebase, worktree, commit, branch, and diff.`
 
-/** Returns a commit message without what models add around it: quotes, a heading and extra empty lines. */
+/** Returns a commit message without the quotes, headings and extra empty lines that models add although the prompt
+ * forbids them. */
 export function sanitizeCommitSubject(text = ''): string {
   const lines = text
     .replace(/^["'`]+|["'`]+$/g, '')

@@ -1,4 +1,5 @@
-/** Rules on how to answer, the same for every conversation. */
+/** Instructions for agents that are the same in every conversation: how to format answers, report progress and wait
+ * for other agents. */
 
 export const responseFormatPrompt = [
   'Response format contract:',
@@ -35,7 +36,7 @@ export const workProgressPrompt = [
   '- Keep these checklist updates focused on user-visible progress and outcomes; avoid dumping internal tool activity.',
 ].join('\n')
 
-/** Minimum timeout that the agent accepts. */
+/** Minimum timeout that Codex accepts when an agent waits for another one. */
 const CODEX_MULTI_AGENT_WAIT_MIN_TIMEOUT_MS = 10_000
 const CODEX_MULTI_AGENT_WAIT_RECOMMENDED_TIMEOUT_MS = 30_000
 

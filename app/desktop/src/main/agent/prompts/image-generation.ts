@@ -3,7 +3,8 @@ import type { ImageGenerationRoute } from '@quillmere/domain/selection'
 const noSubstitutes =
   'Do not substitute SVG, HTML, canvas, or locally scripted placeholder images unless the user explicitly asks for vector output or deterministic code-native graphics.'
 
-/** Returns the prompt that tells the agent how to generate images, or why it can't. */
+/** Returns the instruction that tells the agent how to generate images with the chosen model, or why that isn't
+ * possible. */
 export function buildAgentImageGenerationPrompt(route: ImageGenerationRoute): string {
   if (route.status === 'unavailable')
     return `Raster image generation is unavailable for this ProviderModel. If the user asks for it, explain: ${route.reason}`

@@ -1,7 +1,8 @@
 import { agentClients } from '../clients/clients.ts'
 import type { AgentPrompt, SessionRuntime } from '../session-records.ts'
 
-/** Returns the parts of a prompt for an agent that takes rules as a system prompt, and one text for all others. */
+/** Returns the prompt in the form that the agent needs. Claude Code takes Quillmere's instructions (`rules`) as a part
+ * of its system prompt, so the parts stay separate. For Codex, all parts are joined into one text. */
 export function joinPrompt(
   { rules, context, text }: Required<AgentPrompt>,
   { provider, heading }: Pick<SessionRuntime, 'provider'> & { heading: string },

@@ -3,12 +3,12 @@ import { responseFormatPrompt, workProgressPrompt } from './answer-rules.ts'
 import { buildAgentImageGenerationPrompt } from './image-generation.ts'
 import { joinPrompt } from './prompt-parts.ts'
 
-/** Returns the complete prompt of a quick message, to be sent unchanged. */
+/** Returns the prompt for a quick message, with Quillmere's instructions for such chats. */
 export function buildQuickMessagePrompt(input: {
   userText: string
   workspaceRules: string
   runtime: Pick<SessionRuntime, 'provider' | 'imageGeneration'>
-  /** Messages of the chat that the agent doesn't know. */
+  /** Earlier messages of the conversation that the agent doesn't know. */
   context?: string
 }): AgentPrompt {
   const { userText: text, runtime, context = '' } = input

@@ -1,8 +1,9 @@
 import type { AgentTaskTurnRequest } from '@quillmere/domain/agent-turn'
 import { normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
 
-/** Returns advice on the standard input of commands on a host. In a pipe, Windows PowerShell 5.1 replaces non-ASCII
- * letters with "?". */
+/** Returns instructions on how to use standard input with `quillmere-remote-exec`, the program that runs an agent's
+ * commands on the SSH host. On Windows, files must be sent as Base64: in a pipe, Windows PowerShell 5.1 replaces
+ * non-ASCII letters with "?". */
 export const remoteInputAdvice = (target: string): string[] => [
   'It reads its standard input, so in loops write `quillmere-remote-exec COMMAND </dev/null`.',
   `Programs that ask questions get the end of their input there. Only for these use \`ssh -t ${target}\`.`,
@@ -13,7 +14,8 @@ export const remoteInputAdvice = (target: string): string[] => [
     : []),
 ]
 
-/** Returns the prompt that tells the agent where its worktree is on an SSH host. Empty for a local worktree. */
+/** Returns the instructions for a task whose worktree is on an SSH host: where the worktree is, and how to run
+ * commands there. Empty for a local worktree. */
 export function buildRemoteWorkspacePrompt({
   location,
   worktreePath,

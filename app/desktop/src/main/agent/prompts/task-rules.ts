@@ -1,4 +1,5 @@
-/** Rules that only tasks include in their prompts, in the project's language. */
+/** Instructions for the agents of tasks, in English and Chinese. The prompt contains those in the project's
+ * language. */
 
 type Bilingual = { en: readonly string[]; zh: readonly string[] }
 

@@ -1,4 +1,5 @@
-/** Finds the agents' programs: our own Codex build, and what the user has installed. */
+/** Finds the agent programs: the Codex that comes with Quillmere, and the Codex and Claude Code that the user has
+ * installed. */
 import { closeSync, existsSync, openSync, readSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { appFolder } from '../../shell/app-info.ts'
@@ -9,7 +10,8 @@ import { agentRuntimeConfig } from './config.ts'
 
 const windows = process.platform === 'win32'
 
-/** Folder of the Codex build and the tool servers, in the packaged application and in development. */
+/** Returns the folder with the bundled Codex and the tool servers. The packaged application and the development build
+ * both have this folder. */
 export const agentResourcesPath = () => join(appFolder(), 'resources')
 
 const targetTriples: Record<string, string> = {
@@ -33,7 +35,8 @@ function bundledCodexBinaryCandidates(): string[] {
   ].map((folder) => join(agentResourcesPath(), folder, program))
 }
 
-/** Returns the path of the bundled Codex, which also runs the models of custom providers. */
+/** Returns the path of the Codex that runs the models of Quillmere's gateway and of custom providers: the bundled one,
+ * or the user's own if the bundled one is missing. */
 export function resolveQuillmereCodexBinary(): string {
   const program = findCodex()
   if (isGitLfsPointer(program))
@@ -83,19 +86,20 @@ function resolvePathExecutable(name: string): string | undefined {
   return findProgram(name, folders, extensions)
 }
 
-/** True if the file is a Git LFS pointer. A checkout without LFS files contains such a short text in their place. */
+/** True if the file is a Git LFS pointer: the short text that a checkout contains in place of a large file until `git
+ * lfs pull` has run. */
 export const isGitLfsPointer = (path: string): boolean =>
   firstCharacters(path, 80).startsWith('version https://git-lfs.github.com/spec/v1')
 
-/** Returns the program that an npm command shim starts, or `path` itself if it is no such shim. `cmd.exe`, which runs
- * shims, can't use a network folder as the working directory and uses the Windows folder instead. */
+/** Returns the program that an npm command shim (a `.cmd` file) starts, or `path` itself if the file is no shim. Shims
+ * are run by `cmd.exe`, which can't work in a network folder: the agent would start in the Windows folder instead. */
 export function programBehindShim(path: string): string {
   const shim = /\.(cmd|bat)$/i.test(path) ? firstCharacters(path, 4096) : ''
   const [, program] = /"%(?:~dp0|dp0%)\\([^"]+)"\s+%\*/.exec(shim) ?? []
   return program ? join(dirname(path), program) : path
 }
 
-/** Returns the interpreter if the program is a script for `node`, else undefined. Looks in `folder` first. */
+/** Returns the path of `node` if the program is a script for Node, else undefined. Searches `folder` first. */
 export function nodeInterpreterOf(path: string, folder: string): string | undefined {
   const line = firstCharacters(path, 120).split('\n', 1)[0] ?? ''
   if (!line.startsWith('#!') || !/\bnode\b/.test(line)) return undefined

@@ -10,17 +10,18 @@ import { appInfo } from '../../shell/app-info.ts'
 import { readLocalCodexEnv } from '../settings/local-cli-env.ts'
 
 export interface AgentRuntimeConfig {
-  /** URL of the service's model gateway. */
+  /** URL of Quillmere's model gateway. */
   baseUrl: string
   /** Model for requests that don't name one. */
   model: string
-  /** Path of a Codex that replaces the bundled one; for development only. */
+  /** Path of a Codex program that replaces the bundled one; for development only. */
   binary?: string
-  /** Paths of the user's own agent programs; empty strings if not set. */
+  /** Configured paths of the agent programs that the user has installed. A path that isn't configured is an empty
+   * string. */
   paths: LocalRuntimePaths
 }
 
-/** Returns the current configuration. Called for each request, so that saved changes apply at once. */
+/** Returns the current configuration. Reads the settings file at each call, so that saved changes apply at once. */
 export function agentRuntimeConfig(overrides: LocalRuntimeOverrides = {}): AgentRuntimeConfig {
   const saved = readLocalCodexEnv()
   const setting = (key: string) => environment(key) || saved[key]
@@ -37,7 +38,7 @@ const environment = (name: string): string | undefined =>
 
 const quillmereModelGatewayBaseUrl = () => joinApiUrl(getApiRuntimeConfig().baseUrl, '/model/openai')
 
-/** Returns the URL in the form that Codex needs, ending in "/v1". */
+/** Returns the URL with "/v1" at its end, as Codex needs it. */
 export function normalizeBaseUrl(url: string): string {
   const base = joinApiUrl(url, '').slice(0, -1)
   return base.endsWith('/v1') ? base : `${base}/v1`

@@ -1,12 +1,12 @@
-/** Turns the error output of programs and services into one sentence for the user: what failed, in the words of the
- * program that knows the cause, and what to do about it. */
+/** Turns errors of agent programs and model services into messages for the user. A message has the words of the
+ * program or service, without secrets. If the program is outdated or not logged in, the message says what to do. */
 import { redactedMessage } from '../../shell/redaction.ts'
 import type { SessionRuntime } from '../session-records.ts'
 import { codexLogin, readClaudeCodeVersion, readCodexVersion } from './launch.ts'
 
 type Program = Pick<SessionRuntime, 'provider' | 'appServerBinary' | 'claudeBinary'>
 
-/** Error messages of a program that is too old to support an option or request of ours. */
+/** Matches the error messages of an agent program that is too old to know one of our launch options or requests. */
 const tooOld =
   /unknown variant `quillmere`|unexpected argument '--|unknown option '--|unrecognized subcommand/
 const loggedOut: Partial<Record<SessionRuntime['provider'], RegExp>> = {
@@ -34,8 +34,8 @@ export async function explainFailure(
     : `Codex is not logged in. Run codex login in a terminal, then try again: ${codexLogin(codex)}`
 }
 
-/** Returns the reason for a program's exit, if its error output has a line "error: …". Other programs write only
- * warnings or source locations there. */
+/** Returns the last line "error: …" of a program's error output, without "error:". Returns undefined if there is none:
+ * the output then has only warnings or source locations, which don't explain to the user why the program exited. */
 export function lastWords(errorOutput: string): string | undefined {
   return [...errorOutput.matchAll(/^error: (.+)/gim)].at(-1)?.[1]
 }

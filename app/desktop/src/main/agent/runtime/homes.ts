@@ -1,4 +1,5 @@
-/** Home folders of agents. Each account has its own, so that agents never touch the user's own configuration. */
+/** Paths of the separate home directories in which Quillmere runs agents, one for each Quillmere account. An agent
+ * there can't change the user's own configuration. */
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, symlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
@@ -15,7 +16,7 @@ import type { SessionRuntime } from '../session-records.ts'
 
 export const runtimeUserSegment = (userId: unknown): string => normalizePathSegment(userId, 'anonymous')
 
-/** Returns the ID of a task or custom model as a file or folder name. */
+/** Returns the ID of a task or custom model in a form that is safe as a file or folder name. */
 export const runtimeItemSegment = (id: unknown): string => pathSegment(id, { fallback: 'item' })
 
 const inRoot =
@@ -24,12 +25,14 @@ const inRoot =
     join(codexPhaseRootPath(user), ...names)
 
 export const codexHomePath = inRoot('home')
-/** Folder for this application's own temporary files. Agents use `agentTemporaryFolder`. */
+/** Returns the folder for temporary files that Quillmere itself writes for its agents. Commands of agents use
+ * `agentTemporaryFolder`. */
 export const codexTempPath = inRoot('tmp')
 export const codexUserHomePath = inRoot('user-home')
 
-/** Creates the folder for temporary files of an agent's programs, such as the sockets of a browser. Only the system
- * empties it, because commands may still run after their agent has exited. */
+/** Returns the folder for temporary files of an agent's commands, such as the sockets of a browser, and creates it if
+ * it's missing. We never empty this folder, because commands may still run after their agent has exited. The operating
+ * system deletes old temporary files. */
 function agentTemporaryFolder(user: string): string {
   const folder = privateTemporaryFolder('agents', 20)
   if (!folder) return codexTempPath(user)
@@ -39,7 +42,8 @@ function agentTemporaryFolder(user: string): string {
   return own
 }
 
-/** Returns the environment variables that name the user folders of an agent in its own home. */
+/** Returns the environment variables that name the home directory of an agent and its folders for settings, caches,
+ * data and temporary files. */
 export function agentFolders(user: string) {
   const [home, temp] = [codexUserHomePath(user), agentTemporaryFolder(user)]
   return {
@@ -56,7 +60,8 @@ export function agentFolders(user: string) {
   }
 }
 
-/** File with the user's npm settings as they were last copied into the agent's home. */
+/** Returns the path of a file with the npm settings that were last copied from the user to the agent. The next copy
+ * replaces exactly these settings. */
 export const lastNpmCopyPath = inRoot('last-copy.npmrc')
 
 export const customCodexHomePath = (user: string, configId = 'unknown') =>
@@ -65,11 +70,13 @@ export const customCodexHomePath = (user: string, configId = 'unknown') =>
 export const codexUsageContextPath = (user: string, taskId: string) =>
   join(codexTempPath(user), `usage-context-${runtimeItemSegment(taskId)}.json`)
 
-/** File with Quillmere's additions to the system prompt of a task's Claude Code. */
+/** Returns the path of the file with the instructions that Quillmere adds to Claude Code's system prompt for a
+ * task. */
 export const claudeRulesPath = (user: string, taskId: string) =>
   join(codexTempPath(user), `claude-rules-${runtimeItemSegment(taskId)}.md`)
 
-/** Returns the Codex home of a session. Claude Code has none. */
+/** Returns the folder in which Codex keeps its settings and conversations (`CODEX_HOME`), depending on where the model
+ * comes from. */
 export function codexHomePathForRuntime(
   user: string,
   runtime: Pick<SessionRuntime, 'provider' | 'codexHome' | 'customConfigId'>,
@@ -85,14 +92,14 @@ export const normalizeQuickMessageConversationId = (conversationId: unknown): st
   normalizePathSegment(conversationId, 'default')
 export const quickMessageTaskId = (conversationId: string) => `quick-message:${conversationId}`
 
-/** Returns the conversation's own folder, and creates it if it's missing. */
+/** Returns the folder that Quillmere keeps for a quick message conversation, and creates it if it's missing. */
 export function quickMessageWorkspacePath(userId: unknown, conversationId: unknown): string {
   const path = quillmereQuickMessageConversationPath(userId, conversationId)
   mkdirSync(path, { recursive: true })
   return path
 }
 
-/** Links one of the user's own folders into an agent's home, unless the agent's home already has a folder of that
+/** Links one of the user's folders into the agent's own home directory, unless that already has a folder of the same
  * name. */
 export function bridgeUserFolder(runtimeHome: string, name: string): void {
   const source = join(quillmereUserHomePath(), name)

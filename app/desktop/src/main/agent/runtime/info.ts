@@ -4,7 +4,7 @@ import { resolveQuillmereCodexBinary } from './binaries.ts'
 import { buildCodexEnvForRuntime } from './environment.ts'
 import { runVersionProbe } from './launch.ts'
 
-/** Returns the version of the bundled Codex. Never rejects. */
+/** Returns the version of the bundled Codex, or the reason why its version can't be read. Never rejects. */
 export async function getCodexRuntimeInfo(): Promise<CodexRuntimeInfo> {
   try {
     const binary = resolveQuillmereCodexBinary()

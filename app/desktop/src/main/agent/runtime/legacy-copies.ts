@@ -1,11 +1,14 @@
-/** Removes the copies of the user's settings that version 0.1.75 wrote into files of the agent's own tools. Otherwise
- * they would count as the agent's own settings, and an outdated proxy or address of the user's would win forever. */
+/** Removes the user's settings that version 0.1.75 copied into the npm, pip and Git settings files of agents. Settings
+ * that an agent has made itself win over the user's. Without this cleanup the old copies would count as such, and an
+ * outdated proxy or address would stay forever. */
 import { entriesOf } from './logins.ts'
 
+/** First line of a settings file that version 0.1.75 copied from the user. */
 export const legacyCopyMarker = '# Settings of your user. What you change here is lost.\n'
 
-/** Removes copied npm or pip settings from a file. If the file still has the legacy marker, the exact copied values
- * are unknown: then one setting of each copied name is removed. */
+/** Returns the npm or pip settings in `current` without those that were copied from the user (`copied`). If the file
+ * begins with the marker of version 0.1.75, the exact values of that copy are unknown. Then settings are compared only
+ * by name. */
 export function removeCopiedSettings(current: string, copied: string): string {
   const isMarked = current.startsWith(legacyCopyMarker)
   const identify = (text: string) => {
@@ -18,20 +21,22 @@ export function removeCopiedSettings(current: string, copied: string): string {
   }
   const ids = identify(copied).map(({ id }) => id)
   const all = identify(current)
-  // Remove each setting only as often as it was copied. Any others are the agent's own.
+  // Remove each setting only as often as it was copied. Further ones with the same name were added by the agent.
   const kept = all.filter(({ entry, id }) => {
     const index = entry.startsWith('[') ? -1 : ids.indexOf(id)
     if (index >= 0) ids.splice(index, 1)
     return index < 0
   })
   if (!isMarked && kept.length === all.length) return current
-  // Return an empty text if only section names are left. Otherwise the file would still count as the agent's own.
+  // Return an empty text if only section names are left. Otherwise the file would still count as one that the agent
+  // has written.
   const isEmpty = kept.every(({ entry }) => entry.startsWith('['))
   return isEmpty ? '' : kept.map(({ entry }) => `${entry}\n`).join('')
 }
 
-/** Returns a function that removes copied Git settings. Copied values are quoted and directly below a section name;
- * Git itself doesn't quote such values. */
+/** Returns a function that removes the copied Git settings from the text of a `.gitconfig`. A copied setting is
+ * recognised by its form: directly below a section name and with a quoted value. Git itself doesn't quote such
+ * values. */
 export const withoutEarlierGitCopy = (copied: RegExp) => (current: string) =>
   current
     .replace(/^(\[(\S+?)(?: "(.*)")?\]\n)\t(\S+) = ".*"\n/gm, (all, header, section, subsection, name) =>

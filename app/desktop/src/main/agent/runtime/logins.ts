@@ -1,4 +1,5 @@
-/** Recognises logins in variables and in the settings of tools. */
+/** Recognises logins (passwords, tokens, keys) in environment variables and in the settings of tools. Agents must not
+ * get them. */
 import { redactSecrets } from '@quillmere/domain/secrets'
 import { quillmereUserHomePath } from '../../shell/home.ts'
 
@@ -9,18 +10,18 @@ export const holdsLogin = (text: string): boolean =>
   redactSecrets(text) !== text || loginValues.some((pattern) => pattern.test(text))
 
 const loginValues = [
-  // Name and password in a URL, such as ann:word@proxy.
+  // A name and password in a URL, such as ann:word@proxy.
   /[^\s:/"']+:[^\s@/"']+@/,
-  // Some services put a token into the URL's path or query.
+  // A token in the path or query of a URL.
   /https?:\/\/\S*\/(?=\w*[a-z])(?=\w*\d)\w{16,}\b/i,
   /[?&]\w*(token|key|secret)\w*=/i,
-  // In npm's settings `cert` is a client certificate, which is half a login. Other tools use the name for the
-  // certificate of the company's own authority.
+  // A client certificate in npm's settings, which is one half of a login. Only a value with the certificate itself
+  // counts: other tools use `cert` for the path of a company's CA certificate.
   /^cert\s*=\s*"?-----BEGIN/,
 ]
 
-/** Splits settings into entries, each with a name and a value. A line that starts with whitespace continues the
- * value. */
+/** Splits the text of a settings file into entries, each with a name and a value. A line that starts with whitespace
+ * continues the entry before it. */
 export const entriesOf = (text: string): string[] =>
   text
     .split(/\n(?=\S)/)
@@ -29,6 +30,8 @@ export const entriesOf = (text: string): string[] =>
 
 const isLogin = (entry: string): boolean => loginNames.test(entry.split('=')[0]!) || holdsLogin(entry)
 
+/** Returns the text of a settings file without the entries that contain logins. Paths below "~" get the user's full
+ * home directory, because "~" means another directory for an agent. */
 export function withoutLogins(text: string): string {
   const kept = entriesOf(text).filter((entry) => !isLogin(entry))
   return kept

@@ -1,4 +1,5 @@
-/** Checks that a runtime can run, and creates the home folder of its agent. */
+/** Checks, before each turn, that the chosen agent program and model can be used. For agents with a separate home
+ * directory, also creates that directory and writes the settings. */
 import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { writeCodexRuntimeToken } from '../../shell/session.ts'
@@ -14,8 +15,8 @@ import { buildLocalClaudeCodeEnv } from './environment.ts'
 import { agentFolders, codexHomePath, customCodexHomePath } from './homes.ts'
 import { codexLogin } from './launch.ts'
 
-/** Throws if the configured program doesn't exist. Another installed program is no substitute: it may be logged in to
- * another account, which would then receive the code. */
+/** Throws if the configured program doesn't exist. Don't fall back to another installed one: it may be logged in to
+ * another account, and the user's code would be sent there. */
 function assertExists(binary: string | undefined, program: string, complaint: string): void {
   if (!binary) throw new Error(complaint)
   if (!existsSync(binary)) throw new Error(`Configured ${program} binary does not exist: ${binary}`)
@@ -29,7 +30,7 @@ export function assertClaudeCodeReady({ claudeBinary = '' }: SessionRuntime): vo
   )
   if (isGitLfsPointer(claudeBinary))
     throw new Error(`Claude Code runtime is a Git LFS pointer, not an executable: ${claudeBinary}.`)
-  // Don't start before the user has decided whether the account or the API key pays.
+  // Don't start Claude Code before the user has decided whether to pay by account or by API key.
   if (billingSource(buildLocalClaudeCodeEnv(claudeBinary)) === 'unknown')
     throw new Error(
       'Claude Code finds an ANTHROPIC_API_KEY beside your Claude account. Start `claude` once in a terminal: it asks which of them pays, and keeps the answer.',
@@ -96,7 +97,8 @@ export async function ensureCustomCodexHome(user: string, runtime: SessionRuntim
   await keepPrivateFile(join(home, 'config.toml'), customCodexConfig(runtime, url))
 }
 
-/** Creates the folders synchronously: nearly always they exist, and checking that asynchronously takes longer. */
+/** Creates the folders of an agent's home directory. Works synchronously: the folders nearly always exist, and an
+ * asynchronous check takes longer. */
 function makeAgentFolders(user: string, codexHome: string): void {
   for (const path of new Set([codexHome, ...Object.values(agentFolders(user))]))
     mkdirSync(path, { recursive: true })

@@ -28,8 +28,9 @@ interface ModelChoice {
   selection?: AgentSelection
 }
 
-/** Returns the runtime for the model that a request has chosen. Rejects with a readable message if the choice no
- * longer exists. Every agent request is resolved here, so its credentials are registered for redaction here. */
+/** Returns the runtime for the model chosen in a request: the agent program, the provider, the model and the
+ * credentials. Rejects with a message for the user if the chosen model no longer exists. All agent requests pass
+ * through here, so this is where their credentials are registered to be redacted from logs. */
 export async function resolveCodexSessionRuntime(
   request: ModelChoice & { authToken?: string },
   { config = agentRuntimeConfig(), withTodo = false } = {},
@@ -45,14 +46,15 @@ export async function resolveCodexSessionRuntime(
   if (provider === 'custom') {
     const id = customConfigIdFromAgentModelId(runtime.displayModel) ?? ''
     const stored = await readCustomModelSecret(id, providerId)
-    // If the model was deleted a moment ago, the check before the start reports that.
+    // If the model was deleted a moment ago, the credentials are missing. The check before the agent's start reports
+    // that.
     return { ...runtime, ...(stored && customFields(stored)), quillmereTodoEnabled }
   }
   await shellEnvironmentReady(stopSignal())
   return { ...runtime, quillmereTodoEnabled, ...localClients[provider].locate(config.paths) }
 }
 
-/** Returns the runtime of a custom model, which may be unsaved. */
+/** Returns the runtime of a custom model that may not be saved yet, to test it on the settings screen. */
 export function customRuntimeFromConfig(
   config: WithApiKey<CustomModelConfig>,
   thinkingLevel?: string,

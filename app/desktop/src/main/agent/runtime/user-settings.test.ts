@@ -31,7 +31,7 @@ const textBelow = (folder: string): string =>
     .map((entry) => read(entry.parentPath, entry.name))
     .join('\n')
 
-/** Runs Git or npm as an agent does. */
+/** Runs Git or npm with the home directory of an agent. */
 async function runTool(program: string, ...args: string[]): Promise<string> {
   const { TMPDIR, TEMP, TMP, ...folders } = agentFolders('u')
   const env: NodeJS.ProcessEnv = { ...process.env, ...folders }
@@ -52,7 +52,8 @@ test("an agent's home has the settings of its user, and none of their logins", a
     'cert="-----BEGIN CERTIFICATE-----\\nhers"',
     'key="-----BEGIN PRIVATE KEY-----\\nhers"',
   )
-  // pip fails if a section or a setting occurs twice in a file.
+  // Two of pip's files with the same section and setting. pip fails if either occurs twice in a file, so the copy must
+  // contain each only once.
   writeUsers(pipFile, '[global]', 'timeout = 60', 'index-url = https://old.example/')
   writeUsers(
     process.platform === 'win32' ? 'AppData/Roaming/pip/pip.ini' : '.config/pip/pip.conf',
@@ -128,7 +129,8 @@ test("an agent's home has the settings of its user, and none of their logins", a
     'filter.lfs.required=true',
   ])
 
-  // A parser's error message quotes the lines around the mistake.
+  // Damaged settings with a secret ("hers") beside the mistake. A parser's error message quotes such lines, and must
+  // not be logged.
   writeUsers('.cargo/config.toml', 'token = "hers', '[')
   writeUsers('.docker/config.json', '{"auth": "hers"')
   await syncUserSettings('u', home.path)
@@ -183,7 +185,7 @@ test('copies of the last version are taken out of the files of the agent, and no
     'registry=https://own.example/',
   )
   write(join(own, pipFile), `${legacyCopyMarker}[global]`, 'timeout = 60')
-  // Written by pip itself, which drops comments.
+  // The agent has set these with `pip config`, which deletes comments in the file.
   write(
     join(XDG_CONFIG_HOME, 'pip', 'pip.conf'),
     '[global]',

@@ -1,8 +1,9 @@
-/** Gives agents the tools of their user. Programs, downloads and settings are the user's, but logins are withheld. A
- * command works for an agent as in the user's terminal, unless it needs a login.
+/** Makes the user's development tools available to agents: programs, downloaded packages and settings, but no logins.
+ * A command works for an agent as in the user's terminal, unless it needs a login.
  *
- * An agent in its own home finds the tools through environment variables. With "Auto Permission", commands can't
- * write to any home folder, even those of the user's own Codex. Their downloads are saved in separate folders. */
+ * An agent with a separate home directory finds the tools through environment variables. With "Auto Permission",
+ * commands can't write to any home directory, not even the commands of the Codex that the user has installed. So their
+ * downloads are saved in separate folders. */
 import { mkdirSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { codexPhaseRootPath, quillmereUserHomePath } from '../../shell/home.ts'
@@ -14,8 +15,8 @@ import { copyCargoSettings } from './user-settings.ts'
 
 type Environment = NodeJS.ProcessEnv
 
-// Variables of the user to pass on: those whose values are folders, and the ones in `passed`. Any other may be a
-// secret.
+// Agents get those of the user's environment variables whose values are folders, and the ones in `passed`. Any other
+// variable may contain a secret.
 
 const named = (...names: string[]) => new RegExp(`^(${names.join('|')})$`, 'i')
 
@@ -31,24 +32,25 @@ const passed = named(
   'PUB_HOSTED_URL',
 )
 
-/** Variables to withhold although their values are folders. The folders contain logins or settings, or have nothing
- * to do with the tools of commands. */
+/** Variables that agents don't get although their values are folders. These folders contain logins or settings, or
+ * aren't folders of tools. */
 const withheld = named(
   '.*CACHE.*',
   '.*(?<!PKG_)CONFIG.*',
   '(ANSIBLE_|BUNDLE_USER_|CARGO_|COMPOSER_|CURL_|GNUPG|GRADLE_USER_|MINIKUBE_|MYSQL_|PULUMI_)HOME',
   'DOCKER_CERT_PATH',
-  // A shell would run the user's startup files from this folder, and get the variables that they export.
+  // zsh would run the user's startup files from this folder, and they may export secrets.
   'ZDOTDIR',
   '(CODEX|GIT|NPM|QUILLMERE)_.*',
   'PATH|PWD|OLDPWD|INIT_CWD|XDG_RUNTIME_DIR',
 )
 
-/** Variables that give access to the screen. With them a command can open windows, and do whatever the user's desktop
- * allows. */
+/** Variables that give access to the screen on Linux. With them, a command can open windows and control the user's
+ * desktop. */
 const screen = ['DISPLAY', 'WAYLAND_DISPLAY', 'XAUTHORITY', 'XDG_RUNTIME_DIR']
 
-// The user's folders for tools that would otherwise look in the agent's home, on Linux, macOS and Windows.
+// Default folders of the user's tools below the home directory, by the variable that tells the tool where its folder
+// is. Without the variable, the tool would look in the agent's own home directory.
 
 const installed: Record<string, [linux: string, macOS: string, windows: string]> = {
   ASDF_DATA_DIR: ['.asdf', '.asdf', ''],
@@ -60,14 +62,17 @@ const installed: Record<string, [linux: string, macOS: string, windows: string]>
     'AppData/Local/ms-playwright',
   ],
   PUPPETEER_CACHE_DIR: ['.cache/puppeteer', '.cache/puppeteer', '.cache/puppeteer'],
-  // On macOS, each Python version has its own folder below `Library/Python`, which is linked instead.
+  // Not set on macOS: each Python version has its own folder below `Library/Python`, and that whole folder is linked
+  // into the agent's home directory instead.
   PYTHONUSERBASE: ['.local', '', 'AppData/Roaming/Python'],
   RUSTUP_HOME: ['.rustup', '.rustup', '.rustup'],
-  // Lets the agent install private packages that the user has installed before, without a login.
+  // With the user's npm cache, the agent can install private packages without a login if the user has installed them
+  // before.
   npm_config_cache: ['.npm', '.npm', 'AppData/Local/npm-cache'],
 }
 
-// Folders for downloads with "Auto Permission": each variable gets its own subfolder of a writable folder.
+// Variables that tell tools where to save their downloads, with the name of each tool's subfolder. Used with "Auto
+// Permission", where commands can write only to the worktree and to our folder for downloads.
 
 const downloads: Record<string, string> = {
   XDG_CACHE_HOME: '',
@@ -77,7 +82,7 @@ const downloads: Record<string, string> = {
   DENO_DIR: 'deno',
   GOCACHE: 'go-build',
   GOMODCACHE: 'go/pkg/mod',
-  // Go saves the checksums of modules here, too.
+  // Go saves the checksums of downloaded modules below GOPATH.
   GOPATH: 'go',
   GRADLE_USER_HOME: 'gradle',
   MAVEN_USER_HOME: 'maven',
@@ -92,19 +97,21 @@ const downloads: Record<string, string> = {
   npm_config_cache: 'npm',
 }
 
-/** Browsers are large, so agents use the user's. If there are none, an agent can download its own. */
+/** Variables for the folders of test browsers. Browsers are large, so agents use those that the user has downloaded.
+ * If there are none, the agent downloads its own. */
 const browsers = ['CYPRESS_CACHE_FOLDER', 'PLAYWRIGHT_BROWSERS_PATH', 'PUPPETEER_CACHE_DIR']
 
-// Variables
+// Environment variables for agents
 
-/** Returns the variables through which the commands of an agent in its own home find the user's tools. */
+/** Returns the environment variables by which an agent with a separate home directory finds the user's tools. */
 export function toolVariables(): Environment {
   const all = Object.entries(shellEnvironment())
   const found = all.filter(([name, value = '']) => passes(name, value))
   return { ...Object.fromEntries(found), ...installedFolders() }
 }
 
-/** Returns the user's tool folders: the configured one or else the default one, if it exists. */
+/** Returns the variables for the existing folders of the user's tools. A folder that the user has configured comes
+ * before the default one. */
 function installedFolders(): Environment {
   const environment = shellEnvironment()
   const system = ['linux', 'darwin', 'win32'].indexOf(process.platform)
@@ -116,7 +123,7 @@ function installedFolders(): Environment {
   return Object.fromEntries(found)
 }
 
-/** Returns the variables for access to the screen, for an agent with full access. */
+/** Returns the variables that let an agent with full access open windows on the screen. */
 export const screenVariables = (): Environment =>
   Object.fromEntries(Object.entries(shellEnvironment()).filter(([name]) => screen.includes(name)))
 
@@ -125,31 +132,34 @@ function passes(name: string, value: string): boolean {
   return passed.test(name) ? !holdsLogin(value) : !withheld.test(name) && namesFolders(value)
 }
 
-/** True if the value is a folder or a list of folders, as in PYTHONPATH. */
+/** True if the value of a variable is a folder or a list of folders, as in PYTHONPATH. */
 function namesFolders(value: string): boolean {
   const paths = value.split(delimiter).filter((path) => path && path !== '.')
-  // Accept only local paths: on Windows, checking a folder of another machine may take long.
+  // Accept only local paths: on Windows, checking a network folder may take long.
   return paths.every((path) => /^(\/|[a-z]:[\\/])/i.test(path)) && paths.some(isFolder)
 }
 
 // Downloads with "Auto Permission"
 
-/** Returns the folders that commands may write to, besides their worktree. Their parent folders are read-only, so no
- * command can replace them with a link. We write nothing into them. */
+/** Returns the folders for downloads, to which commands may write besides their worktree. The parent folders are
+ * read-only, so no command can replace one of these folders with a link to another location. Quillmere itself writes
+ * nothing here. */
 export function downloadFolders(user: string): string[] {
   const root = codexPhaseRootPath(user)
   return [join(root, 'downloads'), join(root, 'cargo', 'registry'), join(root, 'cargo', 'git')]
 }
 
-/** Creates the folders for downloads, and returns the thread settings that make commands use them. The agent's own
- * process doesn't use them, because programs that it starts itself may write everywhere. */
+/** Creates the folders for downloads, and returns the settings of a Codex thread that make the thread's commands use
+ * them. The variables aren't set for the Codex process itself: the programs that it starts outside the sandbox, such
+ * as tool servers, can use the user's folders. */
 export async function openDownloads(
   user: string,
   provider: SessionRuntime['provider'],
 ): Promise<Environment> {
   const [folder = '', registry = ''] = downloadFolders(user)
   for (const path of downloadFolders(user)) mkdirSync(path, { recursive: true })
-  // Cargo keeps its settings beside its downloads.
+  // Cargo reads its settings from the folder that also contains its downloads. So copy the user's Cargo settings
+  // there, too.
   const cargo = dirname(registry)
   await copyCargoSettings(cargo)
   const found = installedFolders()
@@ -161,7 +171,7 @@ export async function openDownloads(
     ...mavenDownloads(folder, provider),
     CARGO_HOME: cargo,
   }
-  // Set the variables one by one, to keep others that the user's own Codex sets.
+  // Set each variable separately. A whole table would replace the variables in the user's own Codex settings.
   const settings = Object.entries(variables).map(([name, value]) => [
     `shell_environment_policy.set.${name}`,
     value,
@@ -169,8 +179,9 @@ export async function openDownloads(
   return Object.fromEntries(settings)
 }
 
-/** Returns the options that set Maven's download folder. Maven has no variable for the folder, and splits options at
- * spaces. Only on Windows does it respect quotation marks. */
+/** Returns the variable with the options that set Maven's download folder, because Maven has no variable for the
+ * folder itself. Maven splits options at spaces and respects quotation marks only on Windows. On other systems, the
+ * folder can't be set if its path contains a space. */
 function mavenDownloads(folder: string, provider: SessionRuntime['provider']): Environment {
   const users = join(quillmereUserHomePath(), '.m2', 'repository')
   const plain = [`-Dmaven.repo.local=${join(folder, 'maven')}`, `-Dmaven.repo.local.tail=${users}`]

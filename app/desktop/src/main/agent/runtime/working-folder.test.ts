@@ -14,7 +14,8 @@ test('a conversation works where the user says, else in its own folder', () => {
   expect(folderOf(' ~/notes ')).toBe(join(home.path, 'notes'))
   expect(existsSync(join(home.path, 'notes'))).toBe(true)
   expect(folderOf(' ')).toBe(own())
-  // The path of the conversation's own folder on the machine where the conversation began.
+  // Paths on other machines, where the conversation began. They are replaced with the conversation's folder on this
+  // machine.
   expect(folderOf('/Users/ann/.quillmere/quick-messages/users/u/c')).toBe(own())
   expect(folderOf('C:\\Users\\ann\\.quillmere\\quick-messages\\users\\u\\c')).toBe(own())
   expect(resolveQuickMessageWorkspace('..', '..', undefined).worktreePath).toBe(

@@ -1,4 +1,4 @@
-/** Working directories of agents. */
+/** Chooses the working directories of agents. */
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { QuickMessageWorkspace } from '@quillmere/domain/agent-turn'
@@ -12,8 +12,8 @@ import {
   runtimeUserSegment,
 } from './homes.ts'
 
-/** Returns the working directory: the worktree itself, or the local proxy folder of a worktree on an SSH host.
- * Doesn't check that a local folder exists. */
+/** Returns the agent's working directory. For a local task, this is the worktree, which may not exist. For a worktree
+ * on an SSH host, this is a local placeholder folder, because the agent itself always runs on this machine. */
 export function resolveCodexCwd(worktreePath: string, location: WorkspaceLocation | undefined): string {
   const normal = normalizeWorkspaceLocation(location)
   if (normal.kind === 'local') return expandHome(worktreePath)
@@ -38,11 +38,12 @@ const proxyReadme = (target: string, worktreePath: string) =>
 export interface ResolvedQuickMessageWorkspace {
   worktreePath: string
   location?: Required<SshLocation>
-  /** Part of the prompt that tells the agent where it works. */
+  /** Part of the prompt that tells the agent in which folder to work. */
   prompt: string
 }
 
-/** Returns the workspace of a quick message conversation. Throws if an SSH workspace has no host or folder. */
+/** Returns the folder in which the agent of a quick message conversation works. Throws if the conversation uses an SSH
+ * workspace without a host or folder. */
 export function resolveQuickMessageWorkspace(
   userId: string,
   conversationId: string,
@@ -66,7 +67,8 @@ export function resolveQuickMessageWorkspace(
   return { worktreePath: folder, prompt: localWorkspaceRules(folder) }
 }
 
-/** Returns the folder that the user has chosen for a conversation, or else the conversation's own folder. */
+/** Returns the local folder that the user has chosen for a quick message conversation. If there is none, returns the
+ * folder that Quillmere keeps for the conversation. */
 export function localQuickMessageFolder(userId: string, conversationId: string, path = ''): string {
   const chosen = path.trim()
   return chosen && !isOwnFolderElsewhere(chosen, userId, conversationId)
@@ -74,7 +76,8 @@ export function localQuickMessageFolder(userId: string, conversationId: string, 
     : quickMessageWorkspacePath(userId, conversationId)
 }
 
-/** True if the path is the conversation's own folder on another machine, where the conversation began. */
+/** True if the path is the folder that Quillmere keeps for this conversation on another machine, where the
+ * conversation began. The path is synced with the conversation, but doesn't exist here. */
 function isOwnFolderElsewhere(path: string, userId: string, conversationId: string): boolean {
   if (existsSync(expandHome(path))) return false
   const own = [

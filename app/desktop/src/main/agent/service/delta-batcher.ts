@@ -1,12 +1,13 @@
 import type { AssistantDelta } from '@quillmere/domain/agent-turn'
 import { recordMainPerfCounter } from '../../shell/log.ts'
 
-/** Time for which pieces of an answer are collected. Agents stream an answer in pieces of a few characters, which are
- * sent to the page as fewer, larger ones. */
+/** Time for which pieces of an answer are collected before they are sent to the page as one. Agents stream an answer
+ * in pieces of a few characters, and a message to the page for each would be slow. */
 export const ASSISTANT_DELTA_IPC_BATCH_MS = 120
 
+/** Combines pieces of streamed answers into larger ones, separately for each task and thread. */
 export function createAssistantDeltaBatcher(options: {
-  /** Time from the first piece of a batch until the batch is sent. */
+  /** Time from the first collected piece until all collected pieces are sent. */
   flushDelayMs: number
   send: (delta: AssistantDelta) => void
 }) {
@@ -36,7 +37,7 @@ export function createAssistantDeltaBatcher(options: {
           timer: setTimeout(flush, options.flushDelayMs, key),
         })
     },
-    /** Sends all pending batches, the oldest first. */
+    /** Sends all collected pieces now, the oldest first. */
     flushAll(): void {
       for (const key of [...pending.keys()]) flush(key)
     },

@@ -4,9 +4,10 @@ import {
   allAgentRunsTerminal,
 } from '@quillmere/domain/agent-turn'
 
-/** Batches the progress messages and states of a turn. They arrive in bursts, and each message to the page takes time
- * from the agent. After a pause they are sent at once; those that follow are sent together, `pauseMs` later. A state
- * replaces the ones before it, so only the newest is sent. The last state of a turn is sent at once. */
+/** Combines the progress messages (lines) and states of a turn, so that fewer messages are sent to the page. Lines and
+ * states arrive in bursts, and sending each separately would slow down the agent. The first of a burst is sent at
+ * once. All others are collected for `pauseMs` and sent together. Of the states, only the newest is sent, because each
+ * contains everything. The state that ends the turn is sent at once. */
 export function createProgressBatcher(options: {
   pauseMs: number
   sendLine: (line: AgentProgressEvent) => void

@@ -1,4 +1,5 @@
-/** Collects what is known about a turn before its session is chosen. */
+/** Collects everything about a turn that is needed to find or start its agent: the model, the folder and the
+ * account. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type {
@@ -17,16 +18,17 @@ import { resolveCodexCwd } from '../runtime/working-folder.ts'
 import type { AgentTurnCallbacks, SessionInput, SessionRuntime } from '../session-records.ts'
 import { logAgentEvent } from './log.ts'
 
-/** A turn whose model and folder are known. */
+/** A requested turn, after its model and folder have been determined. */
 export interface Turn {
   request: AgentTaskTurnRequest
   callbacks: AgentTurnCallbacks
   runtime: SessionRuntime
   input: SessionInput
   label: string
-  /** Messages about the service and the start of the session. The page has already received them. */
+  /** Progress messages of the agent's start. The page has already received them, and they become a part of the
+   * result. */
   events: string[]
-  /** Messages that the turn's progress bar shows at the beginning. */
+  /** Messages to show to the user at the beginning of the turn. */
   notes: string[]
   report(level: AgentProgressLevel, message: string, more?: Partial<AgentProgressEvent>): void
   log: Record<string, unknown>
@@ -87,8 +89,8 @@ export async function planTurn(request: AgentTaskTurnRequest, callbacks: AgentTu
   }
 }
 
-/** Returns a note that lists a repository's own tools and settings that aren't used, so that the user knows why they
- * are missing. */
+/** Without full access, agents don't use the tools and settings in a repository, because these can start programs.
+ * Returns a note that lists such files, so that the user knows why the tools are missing. */
 function leftOut(provider: SessionRuntime['provider'], cwd: string, mode: AgentPermissionMode): string[] {
   if (mode === 'full-access') return []
   const files = agentClients[provider].projectSettings.filter((file) => existsSync(join(cwd, file)))

@@ -1,4 +1,5 @@
-/** Parses the custom providers of the user from a file, in any format that the file ever had. */
+/** Parses the file with the user's custom providers (model services with their models). Supports all formats that the
+ * file ever had. */
 import { isRecord } from '@quillmere/domain/checks'
 import {
   type CustomModelProvider,
@@ -10,11 +11,12 @@ import {
 } from '@quillmere/domain/custom-models'
 import { pathSegment } from '@quillmere/domain/path-segment'
 
-/** A provider as the file has it: `apiKey` is sealed, or plain in an older file. */
+/** A provider as it is stored in the file. Its API key is encrypted, except in older files. */
 export type StoredProvider = WithApiKey<CustomModelProvider>
 type Fields = Record<string, unknown>
 
-/** Returns an ID that can also name a folder, or an empty string if the ID isn't usable. */
+/** Returns the ID of a provider or model in a form that is also safe as a folder name. Returns an empty string if the
+ * ID is missing or has no usable characters. */
 export const sanitizeCustomModelId = (id: unknown): string =>
   pathSegment(id, { others: '=', max: 120, fallback: '' })
 
@@ -24,7 +26,7 @@ export function parseStoredProviders(value: unknown): StoredProvider[] {
   return joinProviders(listOf(Array.isArray(value) ? value : store.items).map(providerOfFlatItem))
 }
 
-/** Returns undefined if the ID or the base URL is missing. */
+/** Returns the provider with default values for missing fields. Returns undefined if its ID or base URL is missing. */
 function normalizeProvider(value: unknown): StoredProvider | undefined {
   if (!isRecord(value)) return undefined
   const id = sanitizeCustomModelId(value.id)
@@ -56,7 +58,7 @@ function normalizeModel(value: unknown, providerCreatedAt: string): CustomProvid
   }
 }
 
-/** Returns the names of a model. Missing ones are taken from the template. */
+/** Returns the names of a custom model. Missing names are those of the standard model on which it is based. */
 export function modelNames(
   value: Fields,
 ): Pick<CustomProviderModel, 'label' | 'standardModelId' | 'upstreamModel'> {
@@ -83,8 +85,9 @@ function providerOfFlatItem(value: unknown): StoredProvider | undefined {
   return provider?.models.length ? provider : undefined
 }
 
-/** Merges all items of a provider into one, with their models. Base URL and key come from the same item, the first
- * that has a key. Otherwise a key could be sent to a URL that it doesn't belong to. */
+/** Merges items of the older format with the same provider ID into one provider with all their models. The base URL
+ * and the API key are both taken from the first item that has a key. Otherwise a key could be sent to a URL that it
+ * doesn't belong to. */
 function joinProviders(items: (StoredProvider | undefined)[]): StoredProvider[] {
   const joined = new Map<string, StoredProvider>()
   for (const item of items) {

@@ -1,4 +1,4 @@
-/** Stores the user's custom models and providers in one file. Their API keys are sealed. */
+/** Stores the user's custom providers and their models in one file. The API keys in it are encrypted. */
 import { readFileSync } from 'node:fs'
 import { chmod, mkdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
@@ -27,7 +27,7 @@ export function readStoredProviders(): StoredProvider[] {
   try {
     value = JSON.parse(text)
   } catch {
-    // The parser's own message quotes the text around the mistake, which may be a key.
+    // Don't repeat the parser's own message: it quotes the text around the mistake, which may be an API key.
     throw unreadable(`${customModelsStorePath()} is not valid JSON.`)
   }
   return parseStoredProviders(value)
@@ -37,8 +37,8 @@ const unreadable = (reason: string) => new Error(`Failed to read local custom mo
 
 const inOrder = createKeyedChain()
 
-/** Changes the list of providers. Changes are made one after another. Plain keys are sealed. A file that can't be
- * read stays unchanged. */
+/** Replaces the stored providers with those that `change` returns. Simultaneous calls run one after another. API keys
+ * that aren't encrypted yet are encrypted. Rejects without changing the file if it can't be read. */
 export function changeStoredProviders(
   change: (providers: StoredProvider[]) => StoredProvider[],
 ): Promise<StoredProvider[]> {
@@ -58,19 +58,20 @@ const withSealedKey = async (provider: StoredProvider): Promise<StoredProvider> 
     ? provider
     : { ...provider, apiKey: await seal(provider.apiKey) }
 
-/** Returns a plain API key, or undefined if it can't be opened now. The key stays in the file, because it may be
- * possible to open it later. */
+/** Returns a provider's API key, decrypted. Returns undefined if it can't be decrypted at the moment, for example
+ * because the system's key store is locked. The key stays in the file, because it may work later. */
 export async function openApiKey({ apiKey }: { apiKey?: string }): Promise<string | undefined> {
   const opened = apiKey ? await open(apiKey) : undefined
   return opened && 'text' in opened ? opened.text : undefined
 }
 
-/** Returns all stored models with the fields of their providers. Keys are returned as they are in the file. */
+/** Returns all stored models, each with the base URL and other fields of its provider. The API keys are still
+ * encrypted. */
 export const readStoredCustomModels = (): WithApiKey<CustomModelConfig>[] =>
   flattenStoredCustomModelProviders(readStoredProviders())
 
-/** Returns a model with its plain key, or undefined if the model is unknown. If two providers have used the same
- * model ID, the one in the selection is preferred. */
+/** Returns a custom model with its decrypted API key, or undefined if the model doesn't exist. If two providers have
+ * models with the same ID, the one of `selectionProviderId` is preferred. */
 export async function readCustomModelSecret(
   id: string,
   selectionProviderId?: string,

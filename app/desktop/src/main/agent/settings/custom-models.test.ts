@@ -115,7 +115,8 @@ test('models are changed in their provider, and one id names one model', async (
     { id: 'my_model_1' },
   ])
   expect((await deleteCustomProviderModel('b', 'flat')).map(({ id }) => id)).toEqual(['b', 'a'])
-  // The provider is deleted too if this was its last model. A provider without models stays.
+  // Deletes the last model of its provider, and so the provider, too. The provider "b" stays, although it has no
+  // models either.
   await deleteCustomModel('my model/1')
   expect(readStoredProviders()).toMatchObject([{ id: 'b', models: [] }])
 })

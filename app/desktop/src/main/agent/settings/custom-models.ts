@@ -1,4 +1,5 @@
-/** Manages the user's custom models and providers for the settings screen. Keys are never returned. */
+/** Lists, saves and deletes the user's custom providers and their models for the settings screen. API keys are never
+ * returned, only whether there is one. */
 import type {
   CustomModelDraft,
   CustomProviderDraft,
@@ -112,7 +113,7 @@ export async function deleteCustomProviderModel(
   return withKeyMarks(providers)
 }
 
-/** Saves a model and its provider's fields in one step. */
+/** Saves a model together with the base URL, API key and other fields of its provider. */
 export async function saveCustomModel(draft: CustomModelDraft): Promise<WithKeyMark<CustomModelConfig>[]> {
   const typedKey = textOf(draft.apiKey)
   rememberRedactionSecret(typedKey)
@@ -137,7 +138,7 @@ export async function saveCustomModel(draft: CustomModelDraft): Promise<WithKeyM
   return withKeyMarks(flattenStoredCustomModelProviders(providers))
 }
 
-/** Deletes a model, and also its provider if this was the last model. */
+/** Deletes a model. Also deletes its provider if that has no other models. */
 export async function deleteCustomModel(id: string): Promise<WithKeyMark<CustomModelConfig>[]> {
   const wanted = sanitizeCustomModelId(id)
   if (!wanted) throw new Error('Custom model id is required.')
@@ -151,7 +152,8 @@ export async function deleteCustomModel(id: string): Promise<WithKeyMark<CustomM
   return withKeyMarks(flattenStoredCustomModelProviders(providers))
 }
 
-/** Returns the model that a draft describes, with the key that is stored for it. */
+/** Returns the model that the user has entered on the settings screen, with default values for missing fields. The API
+ * key is the stored one, still encrypted. */
 export function customModelConfigFromInput(
   draft: CustomModelDraft,
   providers: StoredProvider[],
@@ -177,7 +179,8 @@ export function customModelConfigFromInput(
   }
 }
 
-/** Puts the model first in its provider, in place of one with the same id. */
+/** Returns the list of providers with the model added to its provider. Replaces a model with the same ID. Throws if
+ * another provider has a model with that ID. */
 function withModel(
   providers: StoredProvider[],
   provider: StoredProvider,
@@ -202,13 +205,14 @@ const without = (provider: StoredProvider, modelId: string): StoredProvider => (
   models: provider.models.filter((model) => model.id !== modelId),
 })
 
-/** Returns the list with the provider added, or replaced if its ID exists. The latest change is first. */
+/** Returns the list with the provider added. Replaces a provider with the same ID. The provider that was changed last
+ * comes first. */
 function withProvider(providers: StoredProvider[], provider: StoredProvider): StoredProvider[] {
   const others = providers.filter(({ id }) => id !== provider.id)
   return [provider, ...others].sort((a, b) => b.updatedAt.localeCompare(a.updatedAt))
 }
 
-/** Returns a new ID, based on the time. Counts up if two IDs are created within one millisecond. */
+/** Returns an unused ID that contains the current time. If the ID is taken, adds a millisecond until it is free. */
 function newId(prefix: string, taken: { id: string }[]): string {
   for (let time = Date.now(); ; time++) {
     const id = `${prefix}-${time}`

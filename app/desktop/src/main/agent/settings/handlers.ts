@@ -1,4 +1,4 @@
-/** Handles the requests of the settings screen. The log contains counts, IDs and outcomes, never a key. */
+/** Handles the requests of the settings screen that concern agents and models. API keys are never logged. */
 import type { LogLevel } from '@quillmere/domain/shell-records'
 import type { Handlers } from '../../../bridge/contract.ts'
 import { logMainEvent } from '../../shell/log.ts'

@@ -5,14 +5,14 @@ import { createKeyedChain } from '@quillmere/domain/concurrency'
 import { quillmereRuntimePath } from '../../shell/home.ts'
 import { writeFileSafely } from '../../shell/write-file.ts'
 
-/** Known variables of the file, in the order in which they are written. */
+/** Variables that the settings file `codex.env` can contain, in the order in which they are written. */
 const knownKeys = ['QUILLMERE_CODEX_MODEL', ...Object.values(LOCAL_PATH_VARIABLES)]
 type LocalCodexEnv = Record<string, string | undefined>
 
 export const codexRuntimeEnvPath = () => join(quillmereRuntimePath(), 'codex.env')
 
-/** Returns the saved paths of the user's own agent programs. Reads the file each time, so that changes apply at
- * once. */
+/** Returns the saved settings for the Codex and Claude Code that the user has installed, mainly their paths. Reads the
+ * file at each call, so that changes apply at once. */
 export function readLocalCodexEnv(): LocalCodexEnv {
   let text: string
   try {
@@ -35,7 +35,7 @@ export function parseLocalCodexEnv(text: string): LocalCodexEnv {
   return values
 }
 
-/** Removes the quotes around a value. Nothing inside them is escaped, so Windows paths stay unchanged. */
+/** Removes the quotes around a value. Backslashes stay as they are, because they belong to Windows paths. */
 function unquoteEnvValue(value: string): string {
   const quote = value[0]
   const quoted = value.length > 1 && (quote === '"' || quote === "'") && value.endsWith(quote)
@@ -44,13 +44,13 @@ function unquoteEnvValue(value: string): string {
 
 const inOrder = createKeyedChain()
 
-/** Sets the given variables, removes those with an empty value, and keeps the other known ones. */
+/** Saves the given variables. An empty value deletes a variable. Variables that aren't in `changes` are kept. */
 export const changeLocalCodexEnv = (changes: LocalCodexEnv): Promise<void> =>
   inOrder('env', () => writeLocalCodexEnv({ ...readLocalCodexEnv(), ...changes }))
 
 function writeLocalCodexEnv(values: LocalCodexEnv): Promise<void> {
   const lines = knownKeys.flatMap((key) => {
-    // Remove line breaks, because they would begin another variable.
+    // Remove line breaks, because the text after one would be read as another variable.
     const value = values[key]?.replace(/[\r\n]+/g, '').trim()
     return value ? [`${key}="${value}"\n`] : []
   })

@@ -1,4 +1,5 @@
-/** Paths of the user's own agent programs: the saved, the detected and the effective ones. */
+/** Settings for the Codex and Claude Code that the user has installed: the saved paths, the ones found on this
+ * machine, and the ones that are used. */
 import {
   forEachLocalPath,
   LOCAL_PATH_VARIABLES,
@@ -18,7 +19,7 @@ export async function getLocalCodexSettings(): Promise<LocalCodexSettingsInfo> {
   return localCodexSettingsInfo(agentRuntimeConfig(), {})
 }
 
-/** Saves the paths. They apply from the next turn on, because every turn reads the file. */
+/** Saves the paths. They apply from the next prompt on. */
 export async function saveLocalCodexSettings(input: LocalRuntimeOverrides): Promise<LocalCodexSettingsInfo> {
   const variables = Object.entries(LOCAL_PATH_VARIABLES) as [keyof LocalRuntimePaths, string][]
   await changeLocalCodexEnv(Object.fromEntries(variables.map(([name, key]) => [key, input[name] ?? ''])))
@@ -35,7 +36,8 @@ function locate(set: LocalRuntimeOverrides): LocalRuntimePaths {
   return forEachLocalPath((name) => found[name])
 }
 
-/** Returns the settings. In a test, the draft replaces the saved values. */
+/** Returns the settings for display. `draft` contains values that the user is testing before saving them. They replace
+ * the saved ones. */
 export function localCodexSettingsInfo(
   { paths }: AgentRuntimeConfig,
   draft: LocalRuntimeOverrides,

@@ -1,4 +1,4 @@
-/** Tests settings before they are saved. Changes nothing that is stored. */
+/** Tests the settings of agents and models before the user saves them. */
 import type {
   CustomModelDraft,
   CustomModelTestResult,
@@ -31,7 +31,7 @@ interface RuntimeTest {
   label: string
 }
 
-/** Tests whether an agent follows an instruction. */
+/** Starts an agent with the given settings, and checks that it answers a simple prompt with "OK". */
 async function testRuntime({ folder, label, ...sessionInput }: RuntimeTest): Promise<CustomModelTestResult> {
   const answer = await promptOnce({
     ...sessionInput,
@@ -69,8 +69,8 @@ export async function testLocalCodexSettings(draft: LocalRuntimeOverrides): Prom
   }
 }
 
-/** Tests the user's Claude Code without running a turn. The program must work and support the options that turns
- * need. An unknown version isn't an error. */
+/** Tests the Claude Code that the user has installed, without sending a prompt. The program must run and support the
+ * option `--effort`. If its version can't be read, the test still succeeds. */
 export async function testLocalClaudeCodeSettings(
   draft: LocalRuntimeOverrides,
 ): Promise<LocalRuntimeTestResult> {
@@ -92,7 +92,7 @@ export async function testLocalClaudeCodeSettings(
   }
 }
 
-/** Tests a custom model. Rejects if the draft has no base URL. */
+/** Tests a custom model by sending it a prompt. Rejects if the draft has no base URL. */
 export async function testCustomModel(draft: CustomModelDraft): Promise<CustomModelTestResult> {
   const { apiKey: storedKey, ...config } = customModelConfigFromInput(draft, readStoredProviders())
   const apiKey = textOf(draft.apiKey) || (await openApiKey({ apiKey: storedKey }))

@@ -3,8 +3,8 @@ import type { ResponsesEvent } from './answer.ts'
 
 export const eventText = (event: ResponsesEvent): string => `data: ${JSON.stringify(event)}\n\n`
 
-/** Returns the data of an event stream. Skips lines that only keep the connection alive. A line that doesn't belong
- * to an event stream is returned as it is. */
+/** Yields the data of each event in a stream of server-sent events. Skips comments and other fields. A line that isn't
+ * part of such a stream is returned unchanged: it may be an error message of the service. */
 export async function* dataOf(response: IncomingMessage): AsyncGenerator<string> {
   for await (const lines of linesOf(response))
     for (const line of lines.split('\n')) {
@@ -13,7 +13,7 @@ export async function* dataOf(response: IncomingMessage): AsyncGenerator<string>
     }
 }
 
-/** Returns whole lines as they arrive, sometimes several at once. */
+/** Yields the response as text, in pieces that each consist of one or more whole lines. */
 async function* linesOf(response: IncomingMessage): AsyncGenerator<string> {
   const decoder = new TextDecoder()
   let rest = ''

@@ -1,4 +1,5 @@
-/** Peculiarities of custom providers' models, learned from the responses of their services. */
+/** Remembers what is special about the models of custom providers. Services don't say in advance what they accept, so
+ * this is learned from their responses. */
 import { json } from 'node:stream/consumers'
 import { send } from '../../network/send.ts'
 import { logMainEvent } from '../../shell/log.ts'
@@ -6,20 +7,23 @@ import type { SessionRuntime } from '../session-records.ts'
 import { settlesWithin } from '../turn/settles-within.ts'
 
 export interface ModelQuirks {
-  /** Maximum number of tokens that the model can read. */
+  /** Maximum number of tokens in a conversation with the model. */
   contextWindow?: number
-  /** Fields that the service rejects in a request or its messages. */
+  /** Names of the fields that the service rejects in a request or in its messages. */
   refusedFields?: string[]
   rejectsImages?: boolean
-  /** True if the service rejects a tool call that is sent back without reasoning, even if there was none. */
+  /** True if the service rejects earlier tool calls without the field for reasoning, even if there was no reasoning.
+   * An empty text is then sent. */
   wantsThoughts?: boolean
-  /** True if the service rejects a user message directly after a tool result. */
+  /** True if the service rejects a user message directly after a tool result. A message of the assistant is then
+   * inserted. */
   wantsWordsAfterTools?: boolean
-  /** True if the service rejects two user messages in a row. */
+  /** True if the service rejects two messages of the same role in a row. They are then merged. */
   wantsTurns?: boolean
 }
 
-/** Kept only while the application runs, because users change their services. */
+/** What is known about each model, by base URL and model name. Not saved on disk, because users update and replace
+ * their model servers. */
 const known = new Map<string, ModelQuirks>()
 const keyOf = (baseUrl: string, model: string) => `${baseUrl} ${model}`
 
@@ -32,11 +36,12 @@ export function rememberQuirks(baseUrl: string, model: string, quirks: ModelQuir
   logMainEvent('info', 'codex.bridge', 'model_service_learned', { model, ...all })
 }
 
-/** Minimum context window with which an agent can work. The agent's own instructions are this long, so compacting the
- * conversation wouldn't help. */
+/** Minimum context window (in tokens) with which Codex can work. Its own instructions are nearly this long, so
+ * shortening the conversation wouldn't help. */
 export const minContextWindow = 14_000
 
-/** Returns how many tokens the model of a custom provider can read, if that is known and enough for an agent. */
+/** Returns the context window of a custom model: the maximum number of tokens in a conversation. Returns undefined if
+ * it is unknown or too small for Codex. */
 export function contextWindowOf({
   customBaseUrl = '',
   model,
@@ -45,9 +50,11 @@ export function contextWindowOf({
   return contextWindow < minContextWindow ? undefined : contextWindow
 }
 
+/** Models whose context window was already requested. */
 const asked = new Set<string>()
+/** Maximum time for which the start of a turn waits for the list of models. */
 const patienceMs = 2000
-/** Names of the context window in the model lists of the services that report it. */
+/** Names that services have for the context window in their lists of models. */
 const lengthNames = [
   'context_length',
   'max_model_len',
@@ -56,8 +63,9 @@ const lengthNames = [
   'max_input_tokens',
 ]
 
-/** Reads the context window from the service's list of models. Services that don't report it there must first reject
- * a conversation. Sends only one request for each model while the application runs. */
+/** Reads the model's context window from the service's list of models, once for each model while the application runs.
+ * Many services don't report it there. Then it is learned when the service first rejects a conversation as too
+ * long. */
 export async function askContextWindow(baseUrl: string, model: string, apiKey: string): Promise<void> {
   const key = keyOf(baseUrl, model)
   if (asked.has(key)) return
@@ -73,6 +81,7 @@ async function readModelList(baseUrl: string, model: string, apiKey: string): Pr
     const contextWindow = lengthNames.map((name) => Number(found[name])).find((length) => length > 0)
     if (contextWindow) rememberQuirks(baseUrl, model, { contextWindow })
   } catch {
-    // The list is optional. If the service can't be reached, the prompt will show that.
+    // Ignore errors, because many services have no list of models. If the service can't be reached at all, the user
+    // learns that from the prompt's own error.
   }
 }

@@ -1,9 +1,11 @@
-/** Proxy between the agent and the services of models: Quillmere's own gateway and custom providers. It listens only
- * on this machine, and each service has a random path, without which requests fail.
+/** The translator: a local HTTP server between Codex and the services that run models, which are Quillmere's own
+ * gateway and custom providers. The server accepts connections only from this machine. Each service has a random URL
+ * path, so that other programs here can't use it.
  *
- * The agent supports only the Responses API, so requests for chat services are translated. The agent stores
- * everything that it receives, including errors, so API keys are removed from responses. The agent outlives the
- * session token that it was started with, so requests to the gateway get the current token. */
+ * The translator has three tasks. Codex supports only the Responses API, so requests to services with the Chat
+ * Completions API are translated. Codex saves all error messages in its files, so API keys are removed from them.
+ * Codex may run longer than the session token that it was started with is valid, so requests to Quillmere's gateway
+ * get the current token. */
 import { randomUUID } from 'node:crypto'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -29,17 +31,19 @@ import {
   reportFailure,
 } from './service-errors.ts'
 
+/** A service that runs models. */
 interface Service {
   baseUrl: string
   wireApi: WireApi
-  /** True for Quillmere's own gateway, whose key is the session token. */
+  /** True for Quillmere's own gateway. Its API key is the token of the user's Quillmere session. */
   isGateway?: boolean
 }
 
 let listening: Promise<number> | undefined
 const services = new Map<string, Service>()
 
-/** Returns the URL at which the agent reaches a service. The URL is valid as long as the application runs. */
+/** Returns the local URL to which Codex sends its requests for a service. The URL is valid as long as the application
+ * runs. */
 export async function agentUrlOf(service: Service): Promise<string> {
   const { baseUrl, wireApi, isGateway } = service
   if (!URL.canParse(baseUrl)) throw new Error(`The provider's base URL is not valid: ${baseUrl}`)
@@ -65,10 +69,10 @@ function listen(): Promise<number> {
   const server = http.createServer((request, response) => {
     const service = services.get(request.url?.replace(/\/responses$/, '') ?? '')
     if (!service || request.method !== 'POST') response.writeHead(404).end()
-    // Close the connection after an error. The agent then retries, as it does after an interrupted answer.
+    // After an unexpected error, close the connection. Codex then retries, as it does after an interrupted answer.
     else passOn(service, request, response).catch(() => response.destroy())
   })
-  // Never close idle connections. The agent keeps its connection while its tools run, and its next request would
+  // Never close idle connections. Codex keeps its connection open while its tools run, and its next request would
   // fail.
   server.keepAliveTimeout = 0
   server.unref()
@@ -80,8 +84,8 @@ function listen(): Promise<number> {
 
 const maxHops = 5
 
-/** Sends a request and follows redirects. Many hosts redirect unencrypted requests and old paths to the right
- * address. A redirect to another host, or from https to http, isn't followed, because it would expose the key. */
+/** Sends a request and follows redirects, for example from http to https or from an old path to the new one. A
+ * redirect to another host, or from https to http, isn't followed, because the API key would be sent there. */
 async function postTo(url: string, call: Call, way = 1): Promise<http.IncomingMessage> {
   const response = await send(url, call)
   const { statusCode = 0, headers } = response
@@ -106,7 +110,8 @@ async function passOn(
   const { baseUrl, wireApi, isGateway } = service
   const sent = await buffer(request)
   const { authorization = '', 'thread-id': thread } = request.headers
-  // When a turn is stopped, the agent closes its request. Abort the service's work too, because the user pays for it.
+  // When the user stops a turn, Codex closes its connection. Then also abort the request to the service, because the
+  // user pays for everything that the model writes.
   const stop = new AbortController()
   const { signal } = stop
   response.once('close', () => stop.abort())
@@ -149,11 +154,12 @@ async function passOn(
     if (error instanceof ModelServiceError && !isGateway) learnContextWindow(baseUrl, sent, error)
     const isTold = error instanceof ModelServiceError || error instanceof OutageError
     const reason = isTold ? error : connectionError(error, service, response.headersSent)
-    // Add the URL to the message. Usually it is slightly wrong, and the user can't see the complete URL anywhere
-    // else.
+    // After "not found", add the complete URL to the message. Usually the configured URL is slightly wrong, and the
+    // user can't see anywhere else what we make of it.
     if (error instanceof ModelServiceError && error.status === 404)
       error.message += ` (${addressOf(service)})`
-    // Word the status as Codex does. The end of the turn reads it from the message, such as 402 for an empty balance.
+    // Put the HTTP status into the message in the same form as Codex does. `readRefusal` reads it from there, for
+    // example 402 if the account's balance is empty.
     if (error instanceof ModelServiceError && isGateway && error.status >= 400 && error.status < 500)
       error.message = `unexpected status ${error.status} ${http.STATUS_CODES[error.status]}: ${error.message}`
     if (!response.headersSent) response.writeHead(200, eventStream)
@@ -164,8 +170,8 @@ async function passOn(
 
 const maxSessionTries = 6
 
-/** Sends a request with the token of the current session. A password change ends the old session shortly before the
- * new one is stored, so a request with a rejected token is retried for a few seconds. */
+/** Sends a request to Quillmere's gateway with the token of the current session. If the token is rejected, retries for
+ * a few seconds: after a password change, the old session ends shortly before the new one is stored. */
 async function postWithSession(
   authorization: string,
   post: (authorization: string) => Promise<http.IncomingMessage>,
@@ -179,47 +185,52 @@ async function postWithSession(
   }
 }
 
-/** True if the response is a web page from somewhere else: the sign-in page of a hotel, or the page of a proxy whose
- * gateway is down. A 4xx response doesn't count, because a firewall that rejects a request would reject it again. */
+/** True if the response to a request for Quillmere's gateway is a web page that doesn't come from the gateway: the
+ * sign-in page of a hotel's network, or the error page of a proxy that can't reach the gateway. The request is then
+ * retried. A 4xx response doesn't count: it may come from a firewall, which would reject the request again. */
 function isForeignPage({ statusCode = 0, headers }: http.IncomingMessage): boolean {
   const isRedirect = statusCode >= 300 && statusCode < 400
   const isRefusal = statusCode >= 400 && statusCode < 500
   return isRedirect || (!isRefusal && !!headers['content-type']?.includes('html'))
 }
 
-/** Base URLs that have responded since the application was started. */
+/** Base URLs of the services that have responded since the application was started. */
 const answered = new Set<string>()
 
-/** True if a service that can't be reached will probably be available later. A custom provider that has never
- * responded may have a wrong address. A provider on this machine isn't running. */
+/** True if a service that can't be reached will probably be available when the network is back. False for a custom
+ * provider that has never responded, because its URL may be wrong, and for one on this machine, because that doesn't
+ * need the network. */
 const isWorthWaiting = ({ baseUrl, isGateway }: Service): boolean =>
   isGateway || (answered.has(baseUrl) && !isOnThisMachine(baseUrl))
 
-/** Reasons why the newest answer is incomplete, by the agent's thread. The agent isn't told, because it would request
- * the answer again. */
+/** Reasons why the newest answer in a Codex thread (conversation) is incomplete, by thread ID. Codex itself isn't
+ * told, because it would request the answer again. */
 const truncations = new Map<string, TruncationReason>()
 
-/** Returns the reason if the thread's newest answer is incomplete, and deletes it. */
+/** Returns and forgets the reason why the thread's newest answer is incomplete. Returns undefined if the answer is
+ * complete. */
 export function takeTruncation(thread: string): TruncationReason | undefined {
   const reason = truncations.get(thread)
   truncations.delete(thread)
   return reason
 }
 
-/** Retry states by the agent's thread, in which the agent retries after an error. */
+/** Failures since the last successful request, by thread ID. They decide how long Codex waits before it retries, and
+ * when it gives up. */
 const retryStates = new Map<string, RetryState>()
 
 function retryStateOf(thread: string): RetryState {
   const known = retryStates.get(thread)
-  // Failures from long ago belong to another turn.
+  // If Codex hasn't retried by the time `until`, the failures belong to an earlier turn. Start counting anew.
   const retryState =
     known && known.until > Date.now() ? known : { failures: 0, pauses: 0, waited: 0, until: 0 }
   retryStates.set(thread, retryState)
   return retryState
 }
 
-/** Updates the known context window of a model. It is learned when the model rejects a conversation as too long, and
- * discarded when the model accepts a longer one. */
+/** Updates what we know about a model's context window (the maximum number of tokens in a conversation) after a
+ * request. If the service has rejected the conversation as too long, the window is smaller than that. If it has
+ * accepted a longer one than we thought possible, our number was wrong and is deleted. */
 function learnContextWindow(baseUrl: string, sent: Buffer, serviceError?: ModelServiceError): void {
   const refused = serviceError && lengthRefused(serviceError)
   if (serviceError && !refused) return
@@ -245,17 +256,17 @@ function connectionError(error: unknown, service: Service, hasBegun: boolean): E
 
 const eventStream = { 'content-type': 'text/event-stream' }
 
-/** Sends an event every second. After a stop, the agent closes its request only when it receives something, and after
- * some minutes without an event it gives up. While the model reasons or writes a large file, there may be no other
- * events. */
+/** Sends an event to Codex every second, because the model may send none for minutes while it reasons or writes a
+ * large file. Codex needs events for two reasons: after some minutes without any it gives up, and after the user has
+ * stopped a turn it closes the connection only when the next event arrives. */
 function sendKeepAlives(response: http.ServerResponse): void {
   const beat = eventText({ type: 'response.created', response: {} })
   const timer = setInterval(() => response.write(beat), 1000)
   response.once('close', () => clearInterval(timer))
 }
 
-/** Returns the headers to pass on. Leaves out those that apply only to one connection, and "accept-encoding", because
- * the response is read here and must not be compressed. */
+/** Returns those of Codex's request headers that are also sent to the service. Headers that apply only to one
+ * connection are left out. So is "accept-encoding": we read the response, so it must not be compressed. */
 const endToEnd = (headers: http.IncomingHttpHeaders): Record<string, string> =>
   Object.fromEntries(
     Object.entries(headers).flatMap(([name, value]) =>

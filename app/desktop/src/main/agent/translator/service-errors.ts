@@ -1,4 +1,5 @@
-/** Interprets the error responses of model services, which are worded in many ways. */
+/** Interprets the error responses of model services. There is no standard for their messages, so most are recognised
+ * by their words. */
 import type { IncomingHttpHeaders, IncomingMessage } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { cutText } from '@quillmere/domain/text'
@@ -8,7 +9,7 @@ import { minContextWindow } from './model-quirks.ts'
 
 export class ModelServiceError extends Error {
   readonly status: number
-  /** Number of seconds that the service wants us to wait before the next request. */
+  /** Number of seconds to wait before the next request, if the service has named one. */
   readonly pause: number | undefined
   constructor(status: number, words: string, pause?: number) {
     super(words)
@@ -17,7 +18,8 @@ export class ModelServiceError extends Error {
   }
 }
 
-/** Thrown if the service can't be reached at the moment, but probably can be when the network is back. */
+/** Thrown if the service can't be reached because the network is probably down. Codex then retries for up to 15
+ * minutes. */
 export class OutageError extends Error {}
 
 export const isSuccess = ({ statusCode = 0 }: IncomingMessage): boolean =>
@@ -31,7 +33,7 @@ export async function readModelServiceError(response: IncomingMessage): Promise<
 
 export type ServiceError = { code?: unknown; message?: unknown } | string
 
-/** HTTP statuses by the names that some services use for them. */
+/** HTTP statuses by the error codes that some services send instead of a status. */
 const statuses: Record<string, number> = {
   invalid_prompt: 400,
   context_length_exceeded: 413,
@@ -39,8 +41,8 @@ const statuses: Record<string, number> = {
   rate_limit_exceeded: 429,
 }
 
-/** Returns the error from a response with a successful status. A service that has begun to answer can report an error
- * only within its answer. Other responses contain no answer at all, such as a web page. */
+/** Returns the error in a response that began with the status "200 OK". Either the service has reported an error in
+ * the middle of its answer (`error`), or the response contains no answer at all, such as a web page. */
 export function errorInResponse(said: string, error?: ServiceError | null): ModelServiceError {
   if (!error) {
     const words = said.replace(/<(script|style)\b.*?<\/\1>|<[^>]*>/gs, ' ').replace(/\s+/g, ' ')
@@ -55,11 +57,13 @@ export function errorInResponse(said: string, error?: ServiceError | null): Mode
   return new ModelServiceError(status, extractErrorMessage(words, status), pauseOf({}, said))
 }
 
-/** Throws if the response is a web page. Some addresses respond to every request with a page of their own. */
+/** Throws if the response is a web page. This happens if the configured URL is that of a website, not of its API. */
 export async function assertNotHtml(response: IncomingMessage): Promise<void> {
   if (response.headers['content-type']?.includes('html')) throw errorInResponse(await text(response))
 }
 
+/** Returns how many seconds the service asks us to wait, according to the "retry-after" header or the error
+ * message. */
 function pauseOf(headers: IncomingHttpHeaders, said: string): number | undefined {
   const after = headers['retry-after']
   if (after)
@@ -73,26 +77,29 @@ function pauseOf(headers: IncomingHttpHeaders, said: string): number | undefined
   return Number(minutes) * 60 + Number(count) / (unit === 'ms' ? 1000 : 1) || undefined
 }
 
+/** Patterns that find the context window (the maximum number of tokens in a conversation) in an error message. */
 const windows = [
   /\bn_ctx\b\D{0,5}(\d{4,})/,
   /(?<!(?:array|string) with )max(?:imum)? (?:(?:context|prompt|input|sequence|model)[ _]?)?(?:length|size|window|tokens)(?: of| is|:)* ?(\d[\d,]{2,}\d)/i,
   /(\d[\d,]{2,}\d) (?:tokens? )?max(?:imum)?\b/i,
   /(?:context (?:size|length|window)|token limit|tokens allowed)[^\d.]{0,20}(\d[\d,]{2,}\d)/i,
-  // Number of tokens that an account may send in a minute.
+  // The number of tokens that the account may send in a minute, which limits a conversation in the same way.
   /request too large.*limit:? (\d+)/i,
   /(?:\bless than|must be <=) ?(\d[\d,]{2,}\d)\b.{0,12}\b(?:tokens|given)/i,
   /input length should be \[\d+, ?(\d+)\]/i,
 ]
+/** Matches the messages in which services say that a conversation is too long. */
 const tooLong =
   /context_length_exceeded|exceed_context|context (?:size|length|window)\b.{0,20}\bexceeded|greater than the context length|(?:prompt|input|request|messages?|conversation)\b.{0,40}\b(?:too long|exceeds?)\b.{0,60}(?:token|length|context|$)|超长/i
 
-/** Returns an object if the conversation is too long for its model, with the context window if the message names it.
- * Returns undefined for any other error. */
+/** Returns an object if the error says that the conversation is too long for the model. The object contains the
+ * context window if the message names it. Returns undefined for any other error. */
 export function lengthRefused({
   status,
   message,
 }: ModelServiceError): { contextWindow?: number } | undefined {
-  // A server on the user's own machine may report this as an internal error, or without a code.
+  // Accept status 500, too: model servers on the user's own machine may report a conversation that is too long as an
+  // internal error.
   const isAboutLength =
     [400, 413, 422, 500].includes(status) || (status === 429 && /request too large/i.test(message))
   if (!isAboutLength) return undefined
@@ -101,30 +108,33 @@ export function lengthRefused({
   return found ? { contextWindow: Number(found.replaceAll(',', '')) } : {}
 }
 
-/** True if the account has no balance left. Some services report that with the status of a rate limit. */
+/** True if the account has no money left, so that retrying is useless. Some services report that with the same status
+ * as too many requests (429). */
 const isAccountEmpty = ({ message, pause }: ModelServiceError): boolean =>
   /insufficient|arrear|余额|欠费/i.test(message) || (!pause && /quota|billing|credit/i.test(message))
 
-/** Failures of a turn's requests since the last successful one. */
+/** Counts the failed requests of a turn since the last successful one. */
 export interface RetryState {
+  /** Number of other errors, such as interrupted connections. */
   failures: number
+  /** Number of times that the service has asked for a pause. */
   pauses: number
-  /** Total waiting time in seconds. */
+  /** Total time that Codex was told to wait, in seconds. */
   waited: number
-  /** Time by which the agent has certainly retried. */
+  /** Time by which Codex has certainly sent its next request, in epoch milliseconds. */
   until: number
 }
 
 const maxWaitSeconds = 15 * 60
-/** Returns the seconds until the next retry. Codex retries at most 100 times, so pauses of 5 seconds would cover only
- * about half of the maximum wait. */
+/** Returns the seconds until the next retry while the network is down. The pauses become longer, because Codex retries
+ * at most 100 times: with 5 seconds each, it would give up after about half of the maximum waiting time. */
 const outagePause = ({ waited }: RetryState) => (waited < 60 ? 5 : 10)
 const maxFailures = 4
 
 export const waitingForNetwork = 'Waiting for the network.'
 
-/** Returns the event that reports an error to the agent. The agent either retries after the time that it reads from
- * the message, or gives up with the service's own message. */
+/** Returns the event that reports an error to Codex. The event's code and message decide what Codex does: retry after
+ * the time in the message ("Will try again in 5s"), shorten the conversation, or give up and show the message. */
 export function reportFailure(error: Error, retryState: RetryState): ResponsesEvent {
   const words = /[.!?。]$/.test(error.message) ? error.message : `${error.message}.`
   const again = (seconds: number, reason: string) => {
@@ -133,7 +143,7 @@ export function reportFailure(error: Error, retryState: RetryState): ResponsesEv
     return failure(`${reason} Will try again in ${Math.ceil(seconds)}s.`, 'rate_limit_exceeded')
   }
   retryState.until = 0
-  // With this code, Codex shows the message and doesn't retry.
+  // The code "invalid_prompt" makes Codex show the message and give up.
   const forGood = failure(words, 'invalid_prompt')
   if (error instanceof OutageError) {
     const seconds = outagePause(retryState)
@@ -147,7 +157,7 @@ export function reportFailure(error: Error, retryState: RetryState): ResponsesEv
     }
     const { status, pause = 0 } = error
     if (status === 429 || (pause && status >= 500)) {
-      // Some services repeatedly ask for too short a pause.
+      // Some services ask for a pause that is too short, again and again. So wait longer each time.
       const seconds = Math.max(pause, Math.min(2 ** retryState.pauses++, 60))
       if (isAccountEmpty(error) || retryState.waited + seconds > maxWaitSeconds) return forGood
       return again(seconds, "The model's provider has asked for a pause.")

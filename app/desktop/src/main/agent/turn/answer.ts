@@ -1,34 +1,36 @@
+/** One message of the agent. "open": more text may follow. "whole": complete. "broken": interrupted, and not part of
+ * the final answer. */
 interface Message {
   readonly id: string | undefined
   text: string
   state: 'open' | 'whole' | 'broken'
 }
 
-/** The answer of a turn, built from messages that are streamed in pieces or received whole. Both `append…` functions
- * return the text that was added. */
+/** Builds the answer of a turn from the agent's messages, which arrive in pieces or whole. `appendDelta` and
+ * `appendCompleted` return the text to add on the screen, including the empty line between two messages. */
 export class AgentAnswer {
   receivedDelta = false
-  /** Length of all the text that was shown, including interrupted messages. */
+  /** Number of characters that were added on the screen, including interrupted messages. */
   length = 0
   readonly #messages: Message[] = []
   readonly #streamed = new Set<string | undefined>()
   #ending = ''
-  /** True if any text isn't blank. Kept as a field, because searching the growing text at every piece would take
-   * longer and longer. */
+  /** True if the answer has any text except white space. Stored, because searching the whole text again at every piece
+   * would take longer and longer. */
   #hasContent = false
 
   get isBlank(): boolean {
     return !this.#hasContent
   }
 
-  /** The final answer, without interrupted messages. */
+  /** The whole answer, without interrupted messages. */
   get final(): string {
     return this.#whole
       .reduce((answer, { text }) => answer + (answer.trim() && markdownParagraphBoundary(answer)) + text, '')
       .trim()
   }
 
-  /** The last message of the agent. */
+  /** The text of the agent's last message, without the messages before it. */
   get lastMessage(): string {
     return this.#whole.findLast(({ text }) => text.trim())?.text.trim() ?? ''
   }
@@ -37,13 +39,14 @@ export class AgentAnswer {
     return this.#messages.filter(({ state }) => state !== 'broken')
   }
 
-  /** Marks the message that is being received as interrupted. Nothing more of it will follow. */
+  /** Marks the message that is being received as interrupted. The agent sends it again as a new message. */
   breakOff(): void {
     const last = this.#messages.at(-1)
     if (last?.state === 'open') last.state = 'broken'
   }
 
-  /** Excludes messages from the final answer, although they seemed complete. */
+  /** Marks those messages as interrupted for whose IDs `isMeant` returns true, even if they seemed complete. The agent
+   * sends their text again. */
   withdraw(isMeant: (messageId: string) => boolean): void {
     for (const message of this.#messages) if (isMeant(message.id ?? '')) message.state = 'broken'
   }
@@ -54,7 +57,7 @@ export class AgentAnswer {
     return this.#append(piece, messageId)
   }
 
-  /** Adds a whole message. Adds nothing if the message has already been streamed. */
+  /** Adds a whole message, unless its text has already arrived in pieces. */
   appendCompleted(message: string, messageId: string | undefined): string {
     return this.#streamed.has(messageId) ? '' : this.#append(message, messageId)
   }
@@ -81,7 +84,7 @@ export class AgentAnswer {
   }
 }
 
-/** Returns the line breaks that Markdown needs between an answer and a new paragraph. */
+/** Returns the line breaks that are missing at the end of `answer` before a new Markdown paragraph can begin. */
 function markdownParagraphBoundary(answer: string): string {
   if (answer.endsWith('\n\n')) return ''
   return answer.endsWith('\n') ? '\n' : '\n\n'

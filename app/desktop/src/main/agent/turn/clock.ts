@@ -1,41 +1,45 @@
-/** Timers of a running turn: a notice every half minute, and a report when the agent has been idle for long. Neither
- * counts the time during which the computer was asleep. */
+/** Timers of a running turn. Every half minute, the user gets a notice that the turn is still running. After ten
+ * minutes without progress, the turn counts as stalled. Neither timer counts the time during which the computer was
+ * asleep. */
 
 const turnWaitNoticeIntervalMs = 30_000
 const turnIdleTimeoutMs = 600_000
 const sleepDriftGraceMs = 10_000
-/** Maximum time between two ticks. If a tick is more than `sleepDriftGraceMs` late, the computer was asleep. */
+/** Maximum time between two checks of the timers. If a check runs more than `sleepDriftGraceMs` late, the computer was
+ * asleep. */
 const maxTickMs = 5000
 
 export interface TurnIdleTime {
-  /** Whole seconds since the last activity. */
+  /** Whole seconds since the last sign of work by the agent. */
   idleSeconds: number
   /** Whole seconds since the turn began. */
   elapsedSeconds: number
-  /** Seconds until the turn counts as stalled; 0 once it does. */
+  /** Seconds until the turn counts as stalled; 0 if it is stalled. */
   remainingSeconds: number
-  /** Number of notices so far, including this one. */
+  /** Number of "still waiting" notices in this turn so far, including the current one. */
   noticeCount: number
 }
 
 export interface TurnClock {
-  /** Wall-clock times in epoch milliseconds. */
+  /** Time at which the turn began, in epoch milliseconds. */
   readonly startedAt: number
+  /** Time of the last sign of work by the agent, in epoch milliseconds. */
   readonly lastActivityAt: number
   readonly lastActivityReason: string
-  /** Records that the agent is active. The reason is shown to the user, so it must contain no secrets. */
+  /** Resets the idle time, because the agent has shown that it is working. `reason` is shown to the user, so it must
+   * contain no secrets. */
   active(reason: string): void
-  /** Stops all reports. */
+  /** Stops the timers. */
   stop(): void
 }
 
 export function startTurnClock(options: {
   reason: string
-  /** Called every half minute of the turn, regardless of the agent's activity. */
+  /** Called every half minute while the turn is running, even if the agent is making progress. */
   onWait: (idleTime: TurnIdleTime) => void
-  /** Called once for each idle time of ten minutes. */
+  /** Called when the agent has made no progress for ten minutes, and not again before it does. */
   onStalled: (idleTime: TurnIdleTime) => void
-  /** Called after the computer was asleep. Waking up counts as activity. */
+  /** Called after the computer was asleep. The idle time begins anew then. */
   onWake?: (sleepDriftMs: number) => void
 }): TurnClock {
   const startedAt = Date.now()
@@ -91,8 +95,8 @@ export function startTurnClock(options: {
     clearTimeout(timer)
     timer = undefined
   }
-  // Use plain fields. V8 keeps an object that has its own getters, and the whole turn with it, until the next full
-  // garbage collection.
+  // Use plain fields, not getters. V8 frees an object with getters of its own only at the next full garbage
+  // collection, and this object refers to the whole turn.
   const clock = { startedAt, lastActivityAt: startedAt, lastActivityReason: options.reason, active, stop }
   arm()
   return clock
@@ -100,8 +104,9 @@ export function startTurnClock(options: {
 
 const monotonic = () => performance.now()
 
-/** Returns a function that tells how many milliseconds later than planned it is called. Some systems stop the
- * monotonic clock during sleep, and the wall clock can be set back, so the larger difference counts. */
+/** Returns a function to call after `delayMs`. The function returns how many milliseconds late the call is. It
+ * compares two clocks and returns the larger difference: some systems stop the monotonic clock during sleep, and the
+ * user can set the wall clock back. */
 function latenessOf(delayMs: number): () => number {
   const wall = Date.now()
   const steady = monotonic()

@@ -1,4 +1,4 @@
-/** Reads what a notification of the Codex app-server says about the agents of a turn. */
+/** Converts notifications of Codex into those that `AgentTurnCoordinator` understands. */
 
 import type { AgentTurnNotification, SubagentReference } from './coordinator.ts'
 import { asArray, asRecord, asString, firstString } from './fields.ts'
@@ -12,7 +12,8 @@ const methodNames: Record<string, string> = {
 }
 export const itemMethodsUnderOtherNames: readonly string[] = Object.values(methodNames)
 
-/** Returns our name for a method of the CLI. The page and the progress messages use other names for some methods. */
+/** Returns Quillmere's name for the method of a Codex notification. Only the methods in `methodNames` have another
+ * name here. */
 export const normalizeCodexMethod = (method: string): string => methodNames[method] ?? method
 
 const terminalMethods: Record<string, string> = {
@@ -24,8 +25,8 @@ const terminalMethods: Record<string, string> = {
 export const codexTurnTerminalNotificationMethod = (status: unknown): string | undefined =>
   typeof status === 'string' ? terminalMethods[status] : undefined
 
-/** Returns the method that matches the turn's status. The CLI ends every turn with "turn/completed", even if the turn
- * failed or was interrupted. */
+/** Returns "turn/failed" or "turn/interrupted" for a turn with that status. Codex itself sends "turn/completed" at the
+ * end of every turn. Other methods are returned unchanged. */
 export function normalizeCodexTurnLifecycleMethod(method: string | undefined, turnStatus: unknown): string {
   const failed = turnStatus === 'failed' || turnStatus === 'interrupted'
   return (method === 'turn/completed' && failed && terminalMethods[turnStatus]) || (method ?? '')
@@ -42,7 +43,7 @@ export function normalizeCodexAgentTurnNotification(input: {
   const item = asRecord(params.item)
   const turn = asRecord(params.turn)
   const calls = isCollabAgentToolCall(item)
-  // The agent that called another one owns the call, whichever thread reports it.
+  // If one agent calls another, the call belongs to the calling agent, even if another thread reports it.
   const sender = calls ? asString(item.senderThreadId) : undefined
   const { method, activity, error, at } = input
   return {
@@ -76,8 +77,9 @@ function collabAgentToolCallReferences(item: Record<string, unknown>): SubagentR
   }))
 }
 
-/** Returns the state of a collaborator after a call to it: the reported state or else the effect of the tool. A
- * collaborator that was closed while working is still reported as "running". */
+/** Returns the state of a collaborator (an agent that another one has called) after a tool call that concerns it. This
+ * is the state that Codex reports, or else the one that the tool leads to. If the tool has closed the collaborator, a
+ * reported "running" is outdated and ignored. */
 function collabAgentKind(tool: unknown, callStatus: unknown, agentStatus: unknown): string | undefined {
   const [own] =
     Object.entries(agentKinds).find(([, words]) => words.includes(normalizeProtocolToken(agentStatus))) ?? []

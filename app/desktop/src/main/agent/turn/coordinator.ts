@@ -11,12 +11,12 @@ import {
   isAgentRunTerminal,
 } from '@quillmere/domain/agent-turn'
 
-/** A collaborator that a notification mentions. */
+/** A collaborator (an agent that the main agent has called) that a notification mentions. */
 export interface SubagentReference {
   threadId: string
   agentPath?: string
   kind?: string
-  /** If false, only agents that are already known are updated. */
+  /** If false, the reference is ignored unless the collaborator is already known. */
   registerIfMissing?: boolean
 }
 
@@ -32,18 +32,19 @@ export interface AgentTurnNotification {
 
 interface AgentTurnNotificationRoute {
   isRoot: boolean
-  /** Set only if the page has something new to show. */
+  /** The new state for the page. Undefined if nothing has changed. */
   event?: AgentTurnRuntimeState
-  /** Set only when the whole turn is over, including its collaborators. */
+  /** How the turn has ended. Undefined while the main agent or a collaborator is working. */
   terminalOutcome?: AgentTurnOutcome
 }
 
 const maxActivityEntries = 80
-/** Minimum time between updates of an agent's timestamp while it only streams. */
+/** Minimum time between two updates of an agent's `updatedAt` if nothing else changes. Otherwise each piece of
+ * streamed text would send a new state to the page. */
 const heartbeatMs = 5000
 
-/** Tracks the main agent and its collaborators through one turn. Every event must reach the page, in the order of the
- * calls. */
+/** Tracks the state of the main agent and its collaborators (agents that it has called) during one turn. The methods
+ * return the new state if it has changed. The caller must send these states to the page in the same order. */
 export class AgentTurnCoordinator {
   #state: AgentTurnRuntimeState
   #activityNumber: number
@@ -54,7 +55,8 @@ export class AgentTurnCoordinator {
   }
 
   snapshot(): AgentTurnRuntimeState {
-    // A shallow copy is enough, because agents and activities are replaced, never changed.
+    // A shallow copy is enough: changed agents and activities are replaced by new objects, so a copy never changes
+    // afterwards.
     return { ...this.#state, agents: { ...this.#state.agents } }
   }
 
@@ -62,7 +64,7 @@ export class AgentTurnCoordinator {
     return this.#state.phase
   }
 
-  /** Returns the first event of a turn. */
+  /** Returns the state with which the turn begins. */
   startEvent(): AgentTurnRuntimeState {
     this.#state.sequence++
     return this.snapshot()
@@ -131,7 +133,7 @@ export class AgentTurnCoordinator {
     return this.#endAll('failed', 'Agent runtime failed', error, at)
   }
 
-  /** Returns how the turn ended, or undefined while any of its agents is working. */
+  /** Returns how the turn has ended, or undefined while the main agent or a collaborator is working. */
   terminalOutcome(): AgentTurnOutcome | undefined {
     const root = this.#state.agents[this.#state.rootAgentId]
     if (!root || !allAgentRunsTerminal(this.#state)) return undefined
@@ -175,7 +177,8 @@ export class AgentTurnCoordinator {
     }
   }
 
-  /** Returns a path such as "/root/subagent-1", for the first collaborator of the main agent. */
+  /** Returns a path for a collaborator that Codex hasn't named, such as "/root/subagent-1" for the first one of the
+   * main agent. */
   #fallbackAgentPath(parentAgentId: string): string {
     const siblings = Object.values(this.#state.agents).filter(
       (agent) => agent.parentAgentId === parentAgentId,
@@ -228,7 +231,7 @@ export class AgentTurnCoordinator {
     return this.#emit(at)
   }
 
-  // All methods above change the state through these ones, which return whether anything has changed.
+  // Only the following methods change the state. Each returns whether anything has changed.
 
   #updateAgent(agentId: string, patch: Partial<AgentRun>): boolean {
     const agent = this.#state.agents[agentId]

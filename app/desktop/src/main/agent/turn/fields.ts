@@ -1,11 +1,12 @@
-/** Fields of a message from outside. The functions below return an empty value or undefined if a field is missing or
- * has the wrong type. */
+/** Fields of a message from another program, which may be missing or have any type. The functions in this file read
+ * them without throwing: they return an empty value or undefined instead. */
 export type Fields = Record<string, unknown>
 
 export const asRecord = (value: unknown): Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {}
 
-/** Returns the fields of a JSON object, or none if the text can't be read or isn't an object. */
+/** Parses the text that `read` returns as a JSON object. Returns an empty object if `read` throws or the text isn't a
+ * JSON object. */
 export function readFields(read: () => string): Fields {
   try {
     return asRecord(JSON.parse(read()))

@@ -1,6 +1,6 @@
 import type { Readable } from 'node:stream'
 
-/** Reads a text stream in which every line is a JSON object. */
+/** Reads a text stream in which every line is a JSON object. Other lines are passed to `onUnreadable`. */
 export function readJsonLines(
   stream: Readable,
   onObject: (value: object) => void,
@@ -22,7 +22,8 @@ function parseJsonObject(line: string): object | null {
   }
 }
 
-/** Splits a stream into lines. Node's own line reader also splits at U+2028, which a JSON text may contain. */
+/** Splits a text stream into lines. Node's `readline` can't be used: it also splits at the character U+2028, which
+ * JSON strings may contain. */
 function readLines(stream: Readable, onLine: (line: string) => void): void {
   let rest = ''
   stream.on('data', (chunk: string) => {

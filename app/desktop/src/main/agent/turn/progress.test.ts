@@ -35,7 +35,8 @@ test.each([
 })
 
 test.each([
-  // Method, progress message, current activity, whether the turn is active
+  // Method of a notification, its progress message, its message for streamed text, and whether it shows that the turn
+  // is still running.
   ['turn/started', 'Codex is working on this request.', '', true],
   ['turn/completed', '', '', false],
   ['turn/failed', 'turn failed: ', '', false],

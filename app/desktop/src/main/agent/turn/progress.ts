@@ -1,4 +1,4 @@
-/** Short progress messages that the user reads while Codex works. */
+/** Converts notifications into short progress messages for the user. */
 import { agentSteps } from '@quillmere/domain/agent-steps'
 import { cutText } from '@quillmere/domain/text'
 import { redactSecret } from '../../shell/redaction.ts'
@@ -16,7 +16,7 @@ const reasoningDeltas = ['reasoning/text/delta', 'reasoning/summary/text/delta']
 export const isCommandOutputDeltaMethod = (method = ''): boolean => commandOutputDeltas.includes(method)
 export const isReasoningDeltaMethod = (method = ''): boolean => reasoningDeltas.includes(method)
 
-/** Returns the progress message for a notification, or an empty string. */
+/** Returns the progress message for a notification, or an empty string if there is nothing to report. */
 export function summarizeNotification({ method, params }: CodexNotification): string {
   switch (method) {
     case 'turn/started':
@@ -45,7 +45,7 @@ export function summarizeNotification({ method, params }: CodexNotification): st
   }
 }
 
-/** Returns what the agent is doing while something is streamed. */
+/** Returns what the agent is doing if the notification contains a piece of streamed text, or else an empty string. */
 export function summarizeActivityNotification({ method }: CodexNotification): string {
   if (method === 'item/agentMessage/delta') return 'Receiving assistant response...'
   if (isCommandOutputDeltaMethod(method)) return 'Reading command output...'
@@ -60,7 +60,8 @@ function describeThreadItem(params: unknown): string {
   return withDetail(step.words, firstString(item.command, changedPaths(item), item.tool, item.query))
 }
 
-/** Maximum length of a detail. A command can contain whole files, and each state of a turn repeats its last lines. */
+/** Maximum length of the command, path or query in a progress message. A command can contain whole files, and every
+ * state that is sent to the page repeats the latest messages. */
 const maxDetailLength = 200
 
 function withDetail(name: string, detail: string | undefined): string {
@@ -96,7 +97,7 @@ function describeCollaboration(item: Record<string, unknown>): string {
   }
 }
 
-/** True if a notification of the main agent shows that its turn is still active. */
+/** True if this notification about the main agent's thread shows that the turn is still running. */
 export function isCodexRootTurnActivityNotification({ method = '', params }: CodexNotification): boolean {
   if (method === 'thread/status/changed') return asRecord(asRecord(params).status).type === 'active'
   return (
@@ -106,7 +107,8 @@ export function isCodexRootTurnActivityNotification({ method = '', params }: Cod
   )
 }
 
-/** Returns the ID of the message that a piece of answer text belongs to. */
+/** Returns the ID of the agent's message to which a piece of text belongs. Codex versions put the ID into different
+ * fields. */
 export function readAgentMessageId(source: unknown): string | undefined {
   const params = asRecord(source)
   const item = asRecord(params.item)
