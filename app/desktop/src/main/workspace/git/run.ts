@@ -131,9 +131,9 @@ export const readingOptions = [
  * the encoding from the user's settings. */
 export const committingOptions = ['-c', 'i18n.commitEncoding=UTF-8']
 
-/** Options for commands that move a branch or change its files. They override user settings that would change
- * submodules, whose commits may exist nowhere else, or move other branches. No editor opens, since nobody could use
- * it. */
+/** Options for Git commands that move a branch or change files. They override user settings that would also change
+ * submodules or move other branches: the commits of a submodule may exist nowhere else. They also keep Git from
+ * opening an editor, which nobody could use. */
 export const movingOptions = [
   ...committingOptions,
   ...['-c', 'submodule.recurse=false'],
