@@ -37,9 +37,9 @@ export async function endPolitely(part: Endable): Promise<void> {
   await waitUntilGone(part, FORCED_END_MS)
 }
 
-/** Ends the commands that an agent is running, and gives them time to clean up. If the shell of a command exits first,
- * its sandbox kills all other processes of the command at once. Codex does the same for commands without a sandbox. So
- * the agent and the sandbox programs are paused until these processes have exited. */
+/** Ends the commands that an agent is running, and gives their processes time to clean up. If the shell of a command
+ * exits first, its sandbox kills the other processes of the command at once. Codex does the same for commands without
+ * a sandbox. So the agent and the sandbox programs are paused until the processes have exited. */
 export async function endCommands({ shutIn, keepers, others }: Commands, agent: Endable): Promise<void> {
   if ([shutIn, keepers, others].every(({ length }) => length === 0)) return
   for (const holder of [agent, ...keepers]) holder.send('SIGSTOP')

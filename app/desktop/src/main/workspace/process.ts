@@ -19,8 +19,8 @@ import {
 } from './process-tree.ts'
 import { holdTree } from './windows-tree.ts'
 
-/** If an exited program's output pipes stay open, the output counts as complete after this time without new data. A
- * daemon that the program has started can keep the pipes open for ever. */
+/** Time without new output after which the output of an exited program counts as complete. The program's pipes may
+ * never close: a daemon that it has started can keep them open. */
 const QUIET_AFTER_EXIT_MS = 500
 /** Maximum output of a program. Node cannot create a string of more than 512 MiB. */
 const MAX_OUTPUT_BYTES = 256 * 1024 * 1024
@@ -59,7 +59,7 @@ export interface LiveProcess {
   stdout: Readable
   stderr: Readable
   /** Resolves when the program has exited and all its output has arrived. Rejects if the program could not be started.
-   * An unhandled rejection is no error. */
+   * The rejection need not be handled. */
   exited: Promise<Exit>
   /** Records the commands that an agent is running now: once the agent has exited, they cannot be found. Resolves to
    * true if there may be more to record later. */
@@ -101,8 +101,7 @@ export function launch(command: string, args: readonly string[], options: StartO
   const stdin = child.stdin ?? closedStream()
   const stdout = child.stdout ?? closedStream()
   const stderr = child.stderr ?? closedStream()
-  // If a program exits before it has read its input, the pipe reports an error. Ignore that: `exited` reports the
-  // reason.
+  // If a program exits before it has read its input, the pipe emits an error. Ignore it: `exited` reports the reason.
   for (const stream of [stdin, stdout, stderr]) stream.on('error', () => {})
 
   const exited = new Promise<Exit>((resolve, reject) => {
@@ -194,8 +193,8 @@ function whenQuiet(streams: Readable[], done: () => void): void {
     heard = true
   }
   const check = () =>
-    // If this process was busy, the timer runs late, before output that is already waiting has been read. Read that
-    // first.
+    // If the application was busy, the timer fires late, while output is waiting to be read. `setImmediate` lets that
+    // be read first.
     setImmediate(() => {
       if (heard) return wait()
       for (const stream of streams) stream.off('data', hear)

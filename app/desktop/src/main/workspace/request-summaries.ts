@@ -54,7 +54,7 @@ export const summarizeSetupTaskInput = (input: WorkspaceSetupInput) => ({
   thinkingLevel: input.thinkingLevel,
 })
 
-/** Returns the folder that the user has chosen for a set-up, under the name of its field in the request. */
+/** Returns the folder that the user has chosen for a set-up. The name of the field depends on the set-up mode. */
 export function setupPath(input: WorkspaceSetupInput) {
   if (input.setupMode === 'managed-clone') return { projectRoot: input.projectRoot }
   return input.setupMode === 'existing-repo' ? { existingRepoPath: input.existingRepoPath } : {}

@@ -87,7 +87,8 @@ export async function askLoginShell(): Promise<void> {
 /** Returns the value of `LANG` for a macOS region such as "de_DE". Terminals set this variable. Without it, Ruby and
  * other programs read files as ASCII. */
 export function unixLocale(macLocale: string, folder = '/usr/share/locale'): string {
-  // Many users have set English in a country where it is not spoken, such as "en_DE". No program knows that, so check.
+  // Many users combine English with a country where it is not spoken, such as "en_DE". Programs do not know such a
+  // locale.
   const name = `${macLocale.trim().replace(/-[a-z]+|@.*/gi, '')}.UTF-8`
   return existsSync(join(folder, name)) ? name : 'en_US.UTF-8'
 }
@@ -126,8 +127,8 @@ export function environmentQuestion() {
   const mark = randomUUID()
   let printed = ''
   // The values may contain line breaks, and the shell's start-up files may print text before and after them. So NUL
-  // characters and a random mark separate them. The command works in every shell. They have little more syntax in
-  // common.
+  // characters separate the values, and a random mark encloses them all. The command is so simple because it has to
+  // work in every shell.
   const command = `/usr/bin/awk 'BEGIN { printf "${mark}"; "umask" | getline mask; printf "file mode=%s%c", mask, 0; for (name in ENVIRON) printf "%s=%s%c", name, ENVIRON[name], 0; printf "${mark}" }'`
   const again = `/bin/sh -c '${startReplacement}' ${shellQuoteForRemoteCommand(command)} "$ZSH_VERSION" "$FISH_VERSION" "$BASH_VERSION"`
   return {

@@ -16,16 +16,16 @@ export const SSH_FAILED = -1
 
 /** Times to wait for an SSH host, in seconds. */
 export const hostTimeouts = {
-  /** For a new connection, until the login shell responds. Keep-alive messages do not detect every problem. Some hosts
-   * accept the connection and send nothing, and on others the home directories are unavailable. */
+  /** Time until the login shell of a new connection responds. Keep-alive messages do not detect every problem: some
+   * hosts accept the connection and send nothing, and on others the home directories are unavailable. */
   first: 120,
-  /** For a connection that has worked before. The time that the host's login files take is added. After that, the
-   * connection counts as lost. */
+  /** Time until a new shell responds on a connection that has worked before. The time that the host's login files take
+   * is added. After that, the connection counts as lost. */
   later: 10,
   /** If a shell has printed nothing for this time, check that it still responds before it gets the next script. */
   unasked: 2,
-  /** For the environment variables that the user has in a terminal on the host. After that, scripts start without them.
-   * If they arrive later, later scripts get them. */
+  /** Time for which scripts wait until the user's environment variables on the host are known. Scripts then start
+   * without them. If the variables arrive later, the next scripts get them. */
   shellEnvironment: 10,
 }
 
@@ -73,8 +73,8 @@ const settingsFor = (target: string, env: NodeJS.ProcessEnv): Promise<string> =>
     () => '',
   )
 
-/** Hosts whose connection has stopped responding. If the user's settings share a connection, that may be the dead one.
- * So the next connection does not use it. */
+/** Hosts whose connection has stopped responding. The user's SSH settings may share that connection between all
+ * commands. So the next connection to such a host ignores these settings. */
 const unresponsiveHosts = new Set<string>()
 
 /** Returns options that make all `ssh` commands for a host share one connection. If the user's own settings do that
@@ -86,8 +86,8 @@ function sharingArgs(target: string, settings: string): string[] {
   return path ? ['-o', 'ControlMaster=auto', '-o', `ControlPath=${path}`] : []
 }
 
-/** Splits a stream into the outputs of single scripts. Each output ends with the mark, a number (the exit code) and a
- * NUL character. The returned function passes the next output to a listener, and resolves to its number. */
+/** Splits the output of a shell into the outputs of the scripts that it has run. Each ends with the mark, the exit code
+ * and a NUL character. The returned function passes the next output to a listener, and resolves to the exit code. */
 function inParts(stream: Readable, mark: string) {
   let onData = (_: Buffer) => {}
   let end = (_: number) => {}
@@ -118,8 +118,8 @@ function cutMark(data: Buffer, mark: string): number {
 }
 
 /** Shell code that lists the processes of a script that have left its process group, as those started by `timeout` do.
- * The watcher (see `endableScript`) is a child of the script's shell. If that shell has exited, for example after
- * `kill 0`, the system makes the watcher a child of process 1, as every orphaned process. Then nothing is listed, or
+ * They are found below the script's shell, the parent of the watcher (see `endableScript`). If that shell has exited,
+ * the watcher has become a child of process 1, like every orphaned process. Then nothing is listed: otherwise
  * unrelated processes would be ended. */
 export const listOtherGroups = `ps -A -o pid= -o ppid= -o pgid= | awk -v watcher="$watcher" '
 { parent[$1] = $2; group[$1] = $3 }
@@ -154,9 +154,10 @@ kill -s TERM $others 0
 sleep 3
 kill -s KILL $([ "$others" ] && ${listRemaining}) 0`
 
-/** Wraps a script so that it can be cancelled: when an SSH connection closes, the host lets its commands continue.
- * While the script runs, a background process (the watcher) reads the shell's input, and ends the script at the next
- * line. It must exit before the next script is sent. Otherwise it would read the beginning of that script. */
+/** Wraps a script so that it can be cancelled. That needs a background process (the watcher), because a host lets
+ * commands continue when their connection closes. While the script runs, the watcher reads the shell's input, and ends
+ * the script as soon as a line arrives. The watcher must exit before the next script is sent, or it would read the
+ * beginning of that script. */
 const endableScript = (script: string, ending: Ending) => `(
 exec 3<&0 </dev/null
 (${watcher(ending)}) <&3 3<&- >/dev/null 2>&1 &
@@ -450,8 +451,8 @@ const noEnvironment: HostShellEnvironment = { common: '', own: '' }
 const hostsWithoutAnswer = new Set<string>()
 
 /** Returns shell code that sets the environment variables which the user has in a terminal on the host. The host's
- * login files may take long to set them, or never end. So scripts wait for a limited time, and for files that never
- * end only once. */
+ * login files may take long to set them, or never end. So scripts wait for a limited time. If the files did not end
+ * the last time, scripts do not wait. */
 function shellEnvironmentOf(connection: Connection): Promise<HostShellEnvironment> {
   const patience = hostsWithoutAnswer.has(connection.target) ? 0 : hostTimeouts.shellEnvironment * 1000
   connection.shellEnvironment ??= { until: Date.now() + patience, settings: askHostShell(connection) }
@@ -501,9 +502,9 @@ export function startOnHost(target: string, script: string, output: OutputListen
     const code = await shell.run(settings + script, output, { isAttached, withOtherGroups: isAttached })
     const isUnsure = code === SSH_FAILED
     if (isUnsure) output.stderr(Buffer.from(lostConnection))
-    // Exit code 127 means that a program is missing. The user will install it, which may change the search path. Only a
-    // new connection has the new path. Agents often try programs that do not exist, so for their commands a recent
-    // connection is kept.
+    // Exit code 127 means that a program is missing. The user will install it, which may change the search path, and
+    // only a new connection gets the new path. Agents often try programs that do not exist, so a recent connection is
+    // kept for them.
     if (code === 127 && !(isAttached && Date.now() - connection.since < MIN_RENEWAL_MS)) forget(connection)
     if (isAttached) shell.end()
     else releaseShell(connection, shell)

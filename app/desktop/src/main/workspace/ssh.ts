@@ -67,8 +67,8 @@ export interface AttachedCommand {
   input: string
 }
 
-/** Starts a command on an SSH host that ends when the connection is lost. Without this, hosts let a command
- * continue. */
+/** Starts a command on an SSH host, and ends it when the connection is lost. Other commands continue on the host in
+ * this case. */
 export function startAttachedCommand(
   target: string,
   { cwd, command, input }: AttachedCommand,
@@ -81,7 +81,7 @@ export function startAttachedCommand(
 }
 
 /** Shell code that runs a command line in bash. Agents write for bash, and the `sh` of a host is often another shell.
- * `SHLVL=1` keeps bash from reading `.bashrc`, as it otherwise does over SSH. Its settings are already known, and some
+ * `SHLVL=1` keeps bash from reading `.bashrc`, as it otherwise does over SSH: its variables are already set, and some
  * of these files start another shell or print text. */
 const userShell = '{ export SHLVL=1; exec "$(command -v bash || command -v sh)" -c "$1"; }'
 

@@ -103,8 +103,8 @@ export function holdTree(pid: number, isAgent: boolean): ProcessTree {
         const one = above && !held.has(pid) && hold(all, pid)
         if (!one) continue
         held.set(pid, one)
-        // The parent's ID may belong to another program by now. Then the child is older than its parent, and is left
-        // out.
+        // The parent may have exited, and another program may have its ID now. That program is younger than the child,
+        // so leave the child out.
         if (one.born < above.born) letGo(pid, one)
         else if (isAgent) all.addToJob(job, one.handle)
       }

@@ -15,7 +15,7 @@ import type { LocatedPath } from '../location.ts'
 import { backUpWorktree } from './backup.ts'
 import { requireTaskWorktreePath } from './task-worktree.ts'
 
-/** Aborts the paused operation (such as a rebase that stopped at conflicts), which restores the branch. The current
+/** Aborts the paused operation, for example a rebase that stopped at conflicts. That restores the branch. The current
  * files are saved under a backup ref first. */
 export function abortGitOperation({ taskBinding }: TaskWorkspaceRequest): Promise<GitOperationResult> {
   let operationState: GitOperationState | undefined
@@ -42,9 +42,9 @@ export function abortGitOperation({ taskBinding }: TaskWorkspaceRequest): Promis
   })
 }
 
-/** If Git failed half-way through a checkout, its new files are untracked, and an abort would leave them behind. This
- * function adds them to the index, so that the abort removes them. A file is added only if its content is still the
- * same as in `target`: the user may have written it since. */
+/** Prepares the abort of a checkout that Git has not finished. The files that Git has written there are untracked, and
+ * the abort would leave them behind. So they are added to the index. If the user has changed such a file since, it
+ * differs from `target`, and is left alone. */
 async function trackArrivedFiles(worktree: LocatedPath, target = 'HEAD'): Promise<void> {
   await gitChangeAt(worktree, ['reset', '--quiet'])
   const raw = ['--raw', '-z', '--no-renames', '--no-abbrev', '--diff-filter=A']

@@ -18,7 +18,7 @@ export async function continueOperation(
   message: string,
 ): Promise<void> {
   const { kind, command = kind, originalHead } = paused
-  // At the end of a rebase, the branch loses its old commits.
+  // At the end of the rebase, the branch will no longer contain its old commits, so back them up.
   if (kind === 'rebase' && originalHead) await backUpHead(worktree, taskId, originalHead)
   pushStep('info', `Continuing ${gitOperationLabel(kind).toLowerCase()}...`, 'creating-worktree')
   const go = (how: '--continue' | '--skip') => gitChangeAt(worktree, [command, how])

@@ -62,6 +62,7 @@ export async function returnToBranch(
   branch: string,
   /** For a branch that is created now: the ref at which it starts, and the arguments of `git checkout` that create
    * it. */
+  /** Arguments with which `git checkout` checks the branch out or creates it. */
   start = `refs/heads/${branch}`,
   checkout = [branch],
 ): Promise<string | undefined> {

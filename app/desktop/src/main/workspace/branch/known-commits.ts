@@ -5,13 +5,13 @@ import { shellScriptArgs } from '../git/run.ts'
 import type { LocatedPath } from '../location.ts'
 import { safeGitRefSegment } from './plans.ts'
 
-/** Where the commits of a task come from. Stored per task, because Git's reflogs, from which this is read, expire after
- * some weeks. */
+/** Where the commits of a task come from. This is read from Git's reflogs, and stored for each task because reflogs
+ * expire after some weeks. */
 export interface KnownCommits {
   /** IDs of the commits that were made in the task's worktree, by the user or an agent. */
   made: ReadonlySet<string>
-  /** IDs of commits on the branch of origin that was asked for. The task's branch started from them or was rebased onto
-   * them. */
+  /** IDs of commits from which the task's branch started, or onto which it was rebased. Only those of one branch of
+   * origin: the one that was passed to `knownCommits`. */
   taken: string[]
   /** Names of the branches of origin that the task's branch started from or was synced with. */
   syncedBranches: string[]
@@ -19,14 +19,14 @@ export interface KnownCommits {
   heldBy: (branch: string) => string[]
 }
 
-/** Path of the file that stores the known commits of a task. For use in shell scripts whose first argument is the
- * task's ID. */
+/** Path of the file in which `KnownCommits` is stored for a task. For shell scripts whose first argument is the task's
+ * ID. */
 export const commitsFile = '$(git rev-parse --git-common-dir)/quillmere/commits/$1'
 
-/** Shell script that adds new entries from Git's reflogs to the stored ones, and prints all. If the file is not
- * writable, it only prints. Fast-forwards are left out, since they create no commit. The branch of origin is recorded
- * only if HEAD has a reflog: without one, nobody can tell which commits were made in this worktree. The script has no
- * backslashes, because Git for Windows changes them. */
+/** Shell script that reads from Git's reflogs where commits come from. It adds that to what the task's file contains,
+ * and prints everything. If the file is not writable, it only prints. Fast-forwards are left out, since they create no
+ * commit. The branch of origin is recorded only if HEAD has a reflog: without one, nobody can tell which commits were
+ * made in this worktree. The script has no backslashes, because Git for Windows changes them. */
 const script = `export LC_ALL=C
   file=${commitsFile}
   lines=$({
@@ -43,9 +43,8 @@ const script = `export LC_ALL=C
   { mkdir -p "\${file%/*}" && echo "$lines" > "$file.$$" && mv "$file.$$" "$file"; } 2>/dev/null
   echo "$lines"`
 
-/** Reads the stored entries for a task's commits, and adds new ones from Git's reflogs. Call this before a push, and
- * before a fetch updates the branch of origin: afterwards, Git no longer knows on which commits of it the task was
- * based. */
+/** Reads where the commits of a task come from. Call this before a push, and before a fetch updates the branch of
+ * origin: afterwards, Git no longer knows from which of its commits the task started. */
 export async function knownCommits(
   worktree: LocatedPath,
   taskId: string | undefined,
@@ -95,7 +94,8 @@ export function ownCommits(output: string, known: KnownCommits, forkPoint: strin
   return { own, leftOut: commits.filter((commit) => !isOwn(commit)), ownBase: baseOf(own, commits[0]) }
 }
 
-/** Returns the parent of the oldest of some commits, or undefined if they do not follow each other without a gap. */
+/** Returns the parent of the oldest commit in a series, newest first. Returns undefined if other commits are between
+ * them. */
 function baseOf(row: Commit[], head: Commit | undefined): string | undefined {
   const [first] = row
   if (!first) return head?.id

@@ -6,7 +6,7 @@ import type { LocatedPath } from '../location.ts'
 import { isAbortError } from '../process.ts'
 import { isUnreachable } from '../ssh.ts'
 
-/** How sleep of the computer is detected: a timer with the interval `tickMs` fires more than `sleepMs` late. */
+/** The computer counts as having slept if a timer with the interval `tickMs` fires more than `sleepMs` late. */
 export const sleepWatch = { tickMs: 10_000, sleepMs: 10_000 }
 
 const ASK_TIMEOUT_MS = 30_000

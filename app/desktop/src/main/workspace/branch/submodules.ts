@@ -25,9 +25,9 @@ export const changedSubmodules = (output = ''): ChangedSubmodules =>
     parseStatus(output).entries.flatMap(({ path, submodule }) => (submodule ? [[path, submodule]] : [])),
   )
 
-/** After an operation has changed the branch, checks out the submodule commits that it records now. Otherwise the old
- * submodule commits would look like changes of the user, and the next commit would undo a colleague's update.
- * Submodules that are not checked out are left alone, as are those that were not at their recorded commit before
+/** Call this after an operation has changed the branch. Checks out the submodule commits that the branch records now.
+ * Otherwise the old ones would look like changes of the user, and the next commit would undo a colleague's update.
+ * Submodules that are not checked out are left alone, as are those that were at another commit before the operation
  * (`before`). */
 export async function updateSubmodules(worktree: LocatedPath, before: ChangedSubmodules): Promise<void> {
   try {

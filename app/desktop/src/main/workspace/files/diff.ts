@@ -103,7 +103,7 @@ async function readAgain({ location, path }: LocatedPath, args: string[], decode
   return readableText(stdout)
 }
 
-/** Git treats files larger than `maxComparedBytes` as binary. Returns true if that is the only reason. */
+/** Git treats files larger than `maxComparedBytes` as binary. Returns true if the file is one of these. */
 async function isTooLarge(worktree: LocatedPath, diffArgs: string[]): Promise<boolean> {
   const { stdout } = await gitQuery(worktree, diffArgs.with(diffArgs.indexOf('--unified=3'), '--stat'))
   const [, before, after] = /\| +Bin (\d+) -> (\d+) bytes/.exec(stdout) ?? []

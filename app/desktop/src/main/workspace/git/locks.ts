@@ -8,7 +8,7 @@ import { runSshScript } from '../ssh.ts'
 import { type GitOptions, gitAt, gitQuery, movingOptions } from './run.ts'
 import { failureOf, throwIfStopped } from './steps.ts'
 
-/** Number of tries before a lock is suspected to be stale. Git normally holds the locks of settings and refs for
+/** Number of tries after which a lock may be stale. Git normally holds the locks of settings and refs for
  * milliseconds. */
 const TRIES_WHILE_HELD = 5
 const STALE_AFTER_SECONDS = 3

@@ -43,7 +43,8 @@ export async function findOriginMismatch(
   return isSame ? undefined : origin
 }
 
-/** Git settings for which no mismatch was found, by worktree. */
+/** The Git settings of each worktree for which no mismatch was found. Until they change, origin need not be checked
+ * again. */
 const unquestioned = new Map<string, string>()
 
 /** Cached version of `findOriginMismatch`, for frequent checks. Runs Git only if the repository's settings have changed

@@ -15,8 +15,8 @@ const headFiles: [GitOperationKind, string][] = [
 ]
 /** Exists during a `git am`, which keeps its patches in the same folder as a rebase. */
 const patchesMark = 'rebase-apply/applying'
-/** Lists the remaining commits of a cherry-pick or revert. It shows that the operation is still in progress if the user
- * has committed a conflicting one in a terminal. */
+/** Lists the remaining commits of a cherry-pick or revert. If the user has committed a conflicting one in a terminal,
+ * only this file shows that the operation is still in progress. */
 const restOfSequence = 'sequencer/todo'
 /** File with the details of a Sync & Push that stopped at conflicts. See `StoppedPush`. */
 const stoppedPushFile = 'quillmere-stopped-push'
@@ -82,7 +82,8 @@ export async function readPausedFiles(gitDir: string): Promise<PausedFiles> {
 export const settingsIn = (files: PausedFiles): string =>
   settingsFiles.map((name) => files.get(name)).find((text) => text !== undefined) ?? ''
 
-/** Returns a shell script that reads these files on an SSH host. `parsePausedFiles` parses its output. */
+/** Returns a shell script that prints the files of a paused operation on an SSH host. `parsePausedFiles` parses its
+ * output. */
 export const pausedFilesScript = (worktreePath: string): string =>
   `cd ${shellQuoteForRemoteCommand(worktreePath)} && cd "$(git rev-parse --git-dir)" || exit
 for name in ${names.join(' ')}; do
@@ -100,8 +101,8 @@ export function parsePausedFiles(output: string): PausedFiles {
   return found
 }
 
-/** Returns the paused operation that these files describe, such as a rebase. If there are conflicts but no such files,
- * its kind is "unknown". */
+/** Returns the paused operation, such as a rebase, from the files in which Git stores it. If there are conflicts but no
+ * such files, the kind is "unknown". */
 export function pausedOperation(
   files: PausedFiles,
   conflictedFiles: string[],

@@ -38,7 +38,8 @@ async function firstRef(worktree: LocatedPath, refs: string[]): Promise<string> 
 export const resolveOptionalBaseRef = (worktree: LocatedPath, branch: string): Promise<string> =>
   firstRef(worktree, refsNamed(plainBranchName(branch)))
 
-/** Finds the ref for a name, of which no prefix such as "origin/" is removed. Fails if there is none. */
+/** Like `resolveOptionalBaseRef`, but keeps a prefix such as "origin/" in the name, and fails if there is no such
+ * ref. */
 export async function resolveWorktreeBaseRef(worktree: LocatedPath, baseBranch: string): Promise<string> {
   const ref = await firstRef(worktree, refsNamed(baseBranch))
   if (!ref) throw new Error(`Base branch ${baseBranch} was not found in worktree.`)

@@ -150,8 +150,8 @@ export const parseRawDiff = (output: string): { path: string; from?: string; cod
     ([, code = 'R', from, path]) => ({ path: path!, from, code }),
   )
 
-/** Corrects the line counts of Git LFS files, which `seeming` lists. Without the LFS filter, unchanged ones may seem
- * changed. Those in `changed` are listed without a count. The others are removed. */
+/** Corrects the line counts of the Git LFS files in `seeming`, which may seem changed without being so. Those in
+ * `changed` are listed without a count. The others are removed. */
 export function withLfs(counts: LineCounts, seeming: string[], changed: string): LineCounts {
   const all = new Map(counts)
   for (const path of seeming) all.delete(path)

@@ -21,8 +21,8 @@ const NOT_REACHED = 255
 
 /** Lets an agent on this machine run commands on the SSH host of its task, with the command `quillmere-remote-exec`. */
 export interface RemoteExecBridge {
-  /** Folder that contains the command. Agents must not be able to write here: other processes run the command with more
-   * rights than they have. */
+  /** Folder that contains the command. Agents must not be able to write there: other programs run the command with more
+   * rights than agents have. */
   binDir: string
   clientPath: string
   /** Shell script that adds the command to the search path, for agents whose shell resets the path. */
@@ -32,8 +32,8 @@ export interface RemoteExecBridge {
   socketPath: string
   target: string
   token: string
-  /** Stops the bridge: new commands are refused. Running commands end when the programs that started them exit. Waits
-   * for commands whose programs have exited already. */
+  /** Stops the bridge, so that new commands are refused. A running command ends when the program that started it exits.
+   * If such a program has exited already, this waits until its command has ended. */
   dispose(): Promise<void>
 }
 

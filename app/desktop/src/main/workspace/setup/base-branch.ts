@@ -15,7 +15,7 @@ import { initializeEmptyRepository } from './first-commit.ts'
 
 /** Branch from which the branch of a new task starts. */
 export interface BaseBranchChoice {
-  /** Name as stored with the task. */
+  /** Name of the branch. It is stored with the task. */
   branch: string
   ref: string
   preferredBranch: string
@@ -78,8 +78,8 @@ export async function findBaseRef(prepared: PreparedWorkspace, branch: string): 
   return there ? `refs/remotes/origin/${name}` : ''
 }
 
-// True if the repository has a commit. Like the next function, throws if Git fails: only a repository that is certainly
-// empty gets a first commit.
+// True if the repository has a commit. Throws if Git fails, as `originHasAnyBranch` does: only a repository that is
+// certainly empty gets a first commit.
 const hasCommits = async (prepared: PreparedWorkspace) =>
   (await gitAt(prepared, ['rev-list', '--all', '--max-count=1'])).stdout.trim() !== ''
 

@@ -12,8 +12,8 @@ export async function settleBoth<A, B>(one: Promise<A>, other: Promise<B>): Prom
 
 const chain = createKeyedChain()
 
-/** Runs operations on the same checkout one after the other. An operation that is still waiting can be stopped by the
- * user. Once it runs, it has to check that itself. */
+/** Runs operations on the same checkout one after the other. While an operation waits, the user can stop it. Once it
+ * runs, it has to check for that itself. */
 export async function runExclusive<T>({ location, path }: LocatedPath, work: () => Promise<T>): Promise<T> {
   const signal = stopSignal()
   throwIfStopped()

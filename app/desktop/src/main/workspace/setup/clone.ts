@@ -21,9 +21,9 @@ export async function cloneRepository(
   const tellProgress = progressSteps('cloning')
   const executor = createWorkspaceExecutor(location)
   const parent = dirnameForLocation(location, clonePath)
-  // The name of the temporary folder contains this computer's name, because another computer may clone into the same
-  // folder on a network disk or an SSH host. "@" ends the name, so that a longer one that begins with ours does not
-  // match.
+  // Another computer may clone into the same folder, on a network disk or an SSH host. So the name of the temporary
+  // folder contains the name of this computer. "@" ends that name: otherwise "mac" would also match the folders of
+  // "mac2".
   const mark = `.${basename(clonePath)}.cloning-${hostname()}@`
   if (location.kind === 'local') await removeAbandoned(parent, mark)
   else

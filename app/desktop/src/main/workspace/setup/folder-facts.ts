@@ -100,7 +100,7 @@ async function readHere(gitStorePath: string, worktreesRoot: string, segment: st
       )
       const locked = join(gitDir, 'locked')
       const lock = await readFile(locked, 'utf8').then((reason) => ` ${reason}`, isMissing(''))
-      // If the disk of a worktree does not respond, treat its record as in use.
+      // If the disk of a worktree does not respond, treat its record as in use: the worktree may still exist there.
       const back = await text(join(worktree, '.git')).catch(() => `gitdir: ${gitDir}`)
       return [gitDir, worktree, lock, back]
     }),

@@ -5,8 +5,8 @@ import { type LocatedPath, pathForGit } from '../location.ts'
 import { CommandError } from '../process.ts'
 import { isUnreachable } from '../ssh.ts'
 
-/** Runs a Git command that checks out files. Git reports an error if the user's `post-checkout` hook fails. If
- * `isWhole` finds that all files are there, only a step reports the error, and the set-up continues. */
+/** Runs a Git command that checks out files. Git also reports an error if only the user's `post-checkout` hook has
+ * failed. If all files are there (`isWhole`), that error is reported as a step, and the set-up continues. */
 export async function checkOut(
   status: WorkspacePhase,
   work: () => Promise<unknown>,

@@ -70,9 +70,9 @@ export async function configureWorktreeGitIdentity(
   }
 }
 
-/** Returns the settings to change so that each worktree can have its own (`extensions.worktreeConfig`). From then on,
- * Git applies all shared settings to every worktree. Some describe the main checkout only, such as `core.worktree`.
- * These are moved to the main checkout's own settings. */
+/** Returns the changes of Git settings after which each worktree can have its own (`extensions.worktreeConfig`). From
+ * then on, Git applies all shared settings to every worktree. Some of them are only right for the main checkout, such
+ * as `core.worktree`. These are moved to the main checkout's own settings. */
 async function allowingWorktreeSettings(
   checkout: LocatedPath,
   shared: string,

@@ -67,7 +67,7 @@ export async function prepareManagedClone(
   if (await executor.isThere(clonePath)) {
     pushStep('info', 'Managed repository already exists. Reusing it.', 'validating')
     const checkout = await readExistingRepository(clone, input.repositoryUrl)
-    // In an ordinary folder inside another checkout, Git would use that checkout.
+    // The folder is inside another checkout and has no repository of its own. Git would use that other checkout.
     if (!checkout.isTopLevel) throw new Error(notARepository)
     gitStorePath = checkout.gitStorePath
   } else {
@@ -164,7 +164,7 @@ async function resolvePrimaryRepositoryPath(
   })
 }
 
-/** Returns the nearest bare repository (one without checked-out files) that is a local path or contains it. */
+/** Returns the nearest bare repository (one without checked-out files) at a local path or above it. */
 async function findBareGitStoreAncestor(path: string): Promise<string | undefined> {
   for (let folder = resolve(path); ; folder = dirname(folder)) {
     // Every repository has a HEAD file. Check for that first, because it is faster than running Git for each folder.

@@ -52,9 +52,9 @@ export async function fillFolder(worktree: LocatedPath, { gitDir }: WorktreeReco
   if ((await git('ls-files', '--deleted')).stdout) throw failure
 }
 
-/** Restores the deleted folder of a worktree on the same branch or commit, with all committed and staged files. Git's
- * record of it is renamed. If the user has only moved the folder, the moved one then no longer uses the record: two
- * folders with the same record would undo each other's commits. */
+/** Restores the deleted folder of a worktree on the same branch or commit, with all committed and staged files. The
+ * user may only have moved the folder. Two folders with the same Git record would undo each other's commits. So the
+ * record is renamed, and the moved folder can no longer use it. */
 export async function restoreFolder(worktree: LocatedPath, found: WorktreeRecord): Promise<void> {
   const { location, path: folder } = worktree
   const executor = createWorkspaceExecutor(location)

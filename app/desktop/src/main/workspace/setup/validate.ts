@@ -31,8 +31,8 @@ import { fetchOrigin, managedClonePath, resolveExistingRepositoryWorkspace } fro
 /** Maximum time to wait for `git status`. If it takes longer, that is no error: the repository may be large. */
 export const patience = { statusMs: 10_000 }
 
-/** Checks whether a task's worktree can be used, and returns the task's updated record of it. Changes nothing in the
- * worktree. */
+/** Checks whether a task's worktree can be used. Returns the task's binding (its stored branch and paths) with the
+ * current values. Changes nothing in the worktree. */
 export async function validateTaskGitWorkspace(
   input: WorkspaceValidationRequest,
 ): Promise<WorkspaceValidationResult> {
@@ -60,8 +60,8 @@ export async function validateTaskGitWorkspace(
         (error: unknown) => error,
       )
       const state = await validateWorktree(worktree, input.workingBranch ?? '', taskBinding.workingBranch)
-      // If Git cannot read the changes, for example because a filter program is missing, fail: the page would show that
-      // there are none.
+      // If Git cannot read the changes, for example because a filter program is missing, report that. Otherwise the
+      // page would show that there are none.
       const reason = await failure
       if (reason && !isAbortError(reason)) throw reason
       pushStep('success', 'Workspace validation passed.', 'ready')

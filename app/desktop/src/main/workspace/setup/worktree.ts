@@ -117,8 +117,8 @@ async function prepareFolderAndBranch(
   return { usable, workers: ownWorkers ? [] : ['-c', 'checkout.workers=0'] }
 }
 
-/** True if origin has the branch. If the last fetch included the branch, the answer is known. Otherwise asks origin: a
- * task that started a new branch of the same name would lack the commits of the pushed one. */
+/** True if origin has the branch. If the last fetch did not include the branch, asks origin. Otherwise the task could
+ * start a new branch of the same name, without the pushed commits. */
 const wasPushed = async (prepared: PreparedWorkspace, branch: string, isNew = false): Promise<boolean> =>
   !prepared.hasFetched?.(branch) &&
   originHasBranch(prepared, branch).catch((error) => {
@@ -134,9 +134,9 @@ const tellPushed = (branch: string, other: string) =>
     'creating-worktree',
   )
 
-/** Frees a branch that another worktree has checked out. That is done only for the worktree of a task whose folder was
- * deleted, and only the branch is taken from it. Fails in all other cases: if a folder elsewhere is missing, its disk
- * may only be disconnected. */
+/** Makes a branch available that another worktree has checked out. That worktree must belong to a task whose folder was
+ * deleted. It keeps everything else. In all other cases, this fails: if a folder elsewhere is missing, its disk may
+ * only be disconnected. */
 async function releaseBranch(
   location: WorkspaceLocation,
   others: WorktreeRecord[],
