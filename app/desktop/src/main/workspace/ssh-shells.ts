@@ -387,8 +387,8 @@ function openNeeded(connection: Connection): void {
   if (connection.opening < Math.min(connection.waiting.length, MAX_OPENING)) addShell(connection)
 }
 
-/** Opens a new shell. If a running script ends earlier, resolves to its shell: the host's login files may make a new
- * one slow. */
+/** Resolves to a shell that is free for a script: a new one, or that of a script that ends earlier. Opening a new one
+ * can take long because of the host's login files. */
 const nextFreeShell = (connection: Connection) =>
   new Promise<Shell>((serve, fail) => {
     connection.waiting.push({ serve, fail })

@@ -60,10 +60,9 @@ export async function returnToBranch(
   worktree: LocatedPath,
   taskId: string | undefined,
   branch: string,
-  /** For a branch that is created now: the ref at which it starts, and the arguments of `git checkout` that create
-   * it. */
-  /** Arguments with which `git checkout` checks the branch out or creates it. */
+  /** Ref from which the branch starts, if it is created now. */
   start = `refs/heads/${branch}`,
+  /** Arguments with which `git checkout` checks the branch out or creates it. */
   checkout = [branch],
 ): Promise<string | undefined> {
   const { isOnTop, isHeld } = await inspectDetachedHead(worktree, taskId, branch, start)

@@ -94,8 +94,8 @@ export function ownCommits(output: string, known: KnownCommits, forkPoint: strin
   return { own, leftOut: commits.filter((commit) => !isOwn(commit)), ownBase: baseOf(own, commits[0]) }
 }
 
-/** Returns the parent of the oldest commit in a series, newest first. Returns undefined if other commits are between
- * them. */
+/** Returns the parent of the oldest commit in `row` (newest first). Returns undefined unless these are the newest
+ * commits of the branch, without others between them. */
 function baseOf(row: Commit[], head: Commit | undefined): string | undefined {
   const [first] = row
   if (!first) return head?.id

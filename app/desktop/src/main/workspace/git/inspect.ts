@@ -60,7 +60,7 @@ interface WorktreeFacts {
   gitDir: string
   /** Git directory of the repository, shared by all its worktrees. */
   common: string
-  /** False for a subfolder of a working tree. */
+  /** False if the path is a subfolder of the worktree instead of its top folder. */
   isTop: boolean
 }
 

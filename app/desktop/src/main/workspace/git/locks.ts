@@ -77,8 +77,9 @@ sleep "$2"
 if [ "$1" -ot "$mark" ]; then rm -f -- "$1"; fi
 rm -f -- "$mark"`
 
-/** Returns the path of the lock file that made Git fail, or undefined if there is none. If `isIndex` is true, only the
- * index lock counts, otherwise only the others: `git add` and `git commit` may hold the index lock for long. */
+/** Returns the path of the lock file that made Git fail, or undefined if there is none. `isIndex` selects either the
+ * index lock or all other locks. The index lock is handled separately, because `git add` and `git commit` may hold it
+ * for long. */
 function blockingLock(error: unknown, isIndex: boolean): string | undefined {
   const { kind, files } = failureOf(error)
   return kind === 'locked' ? files.find((name) => name.endsWith('index.lock') === isIndex) : undefined

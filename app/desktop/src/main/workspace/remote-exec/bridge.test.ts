@@ -146,7 +146,7 @@ describe.skipIf(sshMissing)('an agent on this machine', () => {
     // marks.
     ['"printf %s, "Add page" here"', 'Add page,here,'],
     ['--cwd "/" --shell "printf "%s" "$PWD""', '/'],
-    // All other programs escape them.
+    // All other programs escape the inner quotation marks.
     [String.raw`"printf" "a \"quoted\" %s" "b"`, 'as arguments'],
     ['"printf %s words"', 'as arguments'],
   ])('takes %s from Windows', async (line, output) => {

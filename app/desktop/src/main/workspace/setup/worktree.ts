@@ -84,7 +84,7 @@ async function prepareFolderAndBranch(
   if (usable) return { usable, workers: [] }
   // The task's previous worktree may still have used the branch a moment ago, so read the refs again.
   const [refs = '', ownWorkers] = facts.record || facts.content === 'files' ? await readRefs() : early
-  /** The worktree in which each branch is checked out, by ref. */
+  /** The path of the worktree in which each branch is checked out, by ref. Empty if the branch is not checked out. */
   const known = new Map(refs.split('\n').map((line) => line.split(/ (.*)/) as [string, string]))
   const told = known.get(local)
   // Git prints "/" on Windows. Use the system's separators, so that the path can be compared.
