@@ -269,8 +269,8 @@ interface Connection {
   /** Seconds that the host's login files took when the first shell was opened. Undefined until the connection has
    * worked. */
   loginSeconds?: number
-  /** Environment variables that the user has in a terminal on the host. They are read once. Scripts wait for them until
-   * the time `until`. */
+  /** Environment variables that the user has in a terminal on the host. They are read once for each connection. `until`
+   * is the time until which scripts wait for them. */
   shellEnvironment?: { until: number; settings: Promise<HostShellEnvironment>; shell?: Shell }
 }
 

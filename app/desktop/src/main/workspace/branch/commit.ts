@@ -104,7 +104,7 @@ export function commitTaskWorkspace({
       await commitStaged(worktree, text)
     }
     const made = await gitQuery(worktree, ['log', '-1', '--format=%h%n%B']).catch((error) => {
-      // If the connection to the host was lost, the commit exists nevertheless.
+      // The connection to the host was lost after the commit had been created, so do not report a failure.
       if (isUnreachable(error)) return { stdout: `\n${text}` }
       throw error
     })

@@ -14,8 +14,8 @@ export async function formerOriginBranches(
 ): Promise<Set<string>> {
   const base = plainBranchName(taskBinding?.baseBranch ?? '')
   const former = new Set(known.syncedBranches)
-  // The base branch may also be a local branch that was never pushed. Then it has no upstream, or its upstream is
-  // another branch.
+  // The base branch may be a local branch that was never pushed. Then it has no upstream, or another one than the
+  // branch of that name on origin. A push may create that branch.
   const [upstream] = await gitQueryAll(worktree, [
     ['for-each-ref', '--format=%(upstream)', `refs/heads/${base}`],
   ])

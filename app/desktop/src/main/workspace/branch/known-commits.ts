@@ -44,7 +44,7 @@ const script = `export LC_ALL=C
   echo "$lines"`
 
 /** Reads where the commits of a task come from. Call this before a push, and before a fetch updates the branch of
- * origin: afterwards, Git no longer knows from which of its commits the task started. */
+ * origin: afterwards, Git no longer knows from which commit of that branch the task started. */
 export async function knownCommits(
   worktree: LocatedPath,
   taskId: string | undefined,

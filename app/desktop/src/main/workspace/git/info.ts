@@ -142,7 +142,7 @@ const emptyGitInfo = (targetBranch: string, workingBranch: string, worktreePath:
 
 interface Target {
   name: string
-  /** True for "origin/<branch>", which never means a local branch. */
+  /** True if the target was given as "origin/<branch>". Then a local branch of that name is never used in its place. */
   remote: boolean
   best: string
 }

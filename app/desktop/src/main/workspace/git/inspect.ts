@@ -81,8 +81,8 @@ async function findTopLevel(worktree: LocatedPath): Promise<string | undefined> 
     return (await gitQuery(worktree, whereArgs)).stdout
   } catch (error) {
     if (failureOf(error).kind === 'no-repository') return undefined
-    // Git runs in the parent folder of the worktree. If that is missing, Git does not start, and the error says nothing
-    // about the repository.
+    // If the worktree's folder is missing, return undefined. Git may have failed with any error in this case: it runs
+    // in the parent folder, and does not even start if that is missing, too.
     if (isUnreachable(error) || (await createWorkspaceExecutor(worktree.location).isThere(worktree.path)))
       throw error
     return undefined

@@ -131,7 +131,7 @@ interface Failure<Result> {
   message: string
   level?: SetupStep['level']
   status?: WorkspacePhase
-  /** Other fields of the result after an error. */
+  /** Fields of the failed result besides `ok`, `steps` and `error`. */
   answer?: Omit<Partial<Result>, keyof StepsResult>
 }
 
