@@ -3,7 +3,8 @@ import { delimiter, join } from 'node:path'
 import { appResourcesPath } from '../shell/home.ts'
 import { withWorkspaceSshAuthEnv } from './ssh-auth-env.ts'
 
-/** Folders with Git, SSH and their helpers. The search path of a desktop application lacks them. */
+/** Folders that contain Git, SSH and the programs that they use. If the application was started by its icon, its search
+ * path lacks them. */
 const workspaceToolPaths: readonly string[] =
   process.platform === 'win32'
     ? ['cmd', 'bin', 'usr/bin', 'mingw64/bin']
@@ -17,7 +18,7 @@ const pathParts = (value: string) =>
     .map((part) => part.trim())
     .filter(Boolean)
 
-/** Returns a search path with the tool folders appended. */
+/** Returns a search path with the folders of Git and SSH appended. */
 const withWorkspaceToolPaths = (value: string): string =>
   [...new Set([...pathParts(value), ...workspaceToolPaths])].join(delimiter)
 
@@ -25,8 +26,8 @@ const withWorkspaceToolPaths = (value: string): string =>
 export const prependPath = (value: string, folder: string): string =>
   [folder, ...value.split(delimiter).filter((part) => part && part !== folder)].join(delimiter)
 
-/** Changes the search path and stores it under a single name. Windows writes "Path", and if several spellings were set,
- * a child process could get any of them. */
+/** Changes the search path of an environment. Windows calls the variable "Path". If an environment contained both
+ * "Path" and "PATH", a child process could get either of them, so only one is kept. */
 export function changeSearchPath(env: NodeJS.ProcessEnv, change: (value: string) => string): void {
   const spellings = Object.keys(env).filter((name) => name.toUpperCase() === 'PATH')
   const name = spellings.includes('PATH') ? 'PATH' : (spellings[0] ?? 'PATH')
@@ -35,15 +36,17 @@ export function changeSearchPath(env: NodeJS.ProcessEnv, change: (value: string)
   env[name] = value
 }
 
-/** Allows paths of more than 260 characters in Git for Windows, since worktrees have long paths. Uses the same variable
- * as `git -c`. The documented variables have "KEY" in their names, and agents hide such variables from commands. */
+/** Lets Git for Windows use paths of more than 260 characters, which the files of worktrees often have. Sets the
+ * variable that `git -c` uses internally. The documented variables have "KEY" in their names, and agents hide such
+ * variables from the commands that they run. */
 export function allowLongPaths(env: NodeJS.ProcessEnv): void {
   if (process.platform !== 'win32') return
   const settings = [env.GIT_CONFIG_PARAMETERS, "'core.longpaths=true'"]
   env.GIT_CONFIG_PARAMETERS = settings.filter(Boolean).join(' ')
 }
 
-/** Variables listed by `git rev-parse --local-env-vars`. Each would make Git use a different repository. */
+/** Variables that make Git use another repository than that of its working directory. `git rev-parse --local-env-vars`
+ * lists them. */
 const repositoryVariables = [
   'GIT_ALTERNATE_OBJECT_DIRECTORIES',
   'GIT_COMMON_DIR',
@@ -62,8 +65,8 @@ const repositoryVariables = [
   'GIT_WORK_TREE',
 ]
 
-/** Returns the environment for Git on this machine. Git reaches remotes with the application's own settings and
- * credentials. Its messages must be English, because those about locks and missing programs are parsed. */
+/** Returns the environment in which Git runs on this machine. `GIT_TERMINAL_PROMPT=0` keeps Git from waiting for a
+ * password. `LANGUAGE=en` makes its messages English, because the application parses some of them. */
 export function workspaceProcessEnv(): NodeJS.ProcessEnv {
   const env: NodeJS.ProcessEnv = { ...process.env, GIT_TERMINAL_PROMPT: '0', LANGUAGE: 'en' }
   for (const name of repositoryVariables) delete env[name]
@@ -72,6 +75,7 @@ export function workspaceProcessEnv(): NodeJS.ProcessEnv {
   return env
 }
 
-/** Returns the environment for all other programs, above all `ssh`. Adds the SSH agent and the Kerberos credentials. */
+/** Returns the environment for all other programs, above all `ssh`. Also contains the user's SSH agent and Kerberos
+ * credentials. */
 export const workspaceExecutorProcessEnv = (): Promise<NodeJS.ProcessEnv> =>
   withWorkspaceSshAuthEnv(workspaceProcessEnv())

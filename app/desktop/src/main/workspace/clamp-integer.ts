@@ -1,4 +1,5 @@
-/** Truncates a number and clamps it to the limits. Returns the fallback for a missing or non-finite number. */
+/** Returns a number as an integer between `least` and `most`. If the number is missing or not finite, returns
+ * `fallback`. */
 export const clampInteger = (
   value: number | undefined,
   fallback: number,

@@ -11,27 +11,29 @@ interface ExecOptions extends FollowOptions {
 
 interface MissingFiles {
   folders?: string[]
-  /** A file is skipped if it exists, or if any of the paths in `unless` exists. */
+  /** A file is not created if it exists, or if one of the paths in `unless` exists. */
   files: { path: string; contents: string; unless?: string[] }[]
 }
 
-/** Runs commands and accesses files on this machine or on an SSH host. Each call to a host costs one round trip of up
- * to a quarter of a second. Concurrent calls share it, so run calls in parallel unless one needs the result of
+/** Runs commands and accesses files on this machine or on an SSH host. On a host, each call takes up to a quarter of a
+ * second. Concurrent calls do not wait for each other, so run calls in parallel unless one needs the result of
  * another. */
 export interface WorkspaceExecutor {
   location: WorkspaceLocation
   exec(options: ExecOptions): Promise<CommandOutput>
-  /** Rejects if the path could not be checked. */
+  /** True if a file or folder exists. Rejects if that cannot be determined. */
   isThere(path: string): Promise<boolean>
   mkdir(path: string): Promise<void>
-  /** Rejects for a symbolic link: somebody else may have pointed it at a device that can be read forever. */
+  /** Returns the content of a text file. Rejects for a symbolic link: somebody else may have created it, and it may
+   * lead to a device that can be read for ever. */
   readTextFile(path: string): Promise<string>
-  /** Creates the file or replaces its contents. */
+  /** Creates a file, or replaces its content. */
   writeTextFile(path: string, contents: string): Promise<void>
-  /** Creates the missing folders and files below `root` and returns the paths that were created. Creates nothing below
-   * a symbolic link. Paths are relative to `root`, with "/" as the separator. */
+  /** Creates those of the given folders and files that do not exist. Returns the paths that were created. All paths are
+   * relative to `root` and use "/" as separator. Nothing is created inside a symbolic link, since that may lead out of
+   * `root`. */
   createMissing(root: string, missing: MissingFiles): Promise<string[]>
-  /** Appends a line unless the file already contains it. */
+  /** Appends a line to a file, unless the file already contains it. */
   addLine(path: string, line: string): Promise<void>
   listDirectories(path: string): Promise<DirectoryEntry[]>
   /** Renames a file or folder. Rejects if the new path exists. */

@@ -41,7 +41,7 @@ describe.each(['local', 'ssh'] as const)('%s', (kind) => {
   test('files are read and written whole, and missing ones are told apart from unknown ones', async () => {
     const file = join(emptyFolder(), 'a.txt')
     expect(await here.isThere(file)).toBe(false)
-    // Longer than the maximum length of a command line.
+    // Use a text that is longer than a command line may be.
     const text = `it's\n${'x'.repeat(200_000)}\n\n`
     await here.writeTextFile(file, text)
     expect((await here.readTextFile(file)) === text).toBe(true)

@@ -19,7 +19,7 @@ const remotePathResolveScript = `case $1 in
   *) printf '%s/%s\\n' "$(pwd)" "$1" ;;
 esac`
 
-/** Returns the absolute path on the host for a path typed by the user. */
+/** Returns the absolute path on an SSH host for a path that the user has typed, such as "~/code". */
 async function resolveRemotePath(executor: WorkspaceExecutor, path: string): Promise<string> {
   const requested = path.trim() || '~'
   if (requested.startsWith('/')) return requested
@@ -33,7 +33,7 @@ async function resolveRemotePath(executor: WorkspaceExecutor, path: string): Pro
   return resolved
 }
 
-/** Returns the absolute path for a path typed by the user. */
+/** Returns the absolute path for a path that the user has typed, on this machine or an SSH host. */
 export const resolveWorkspacePath = async (location: WorkspaceLocation, path: string): Promise<string> => {
   const executor = createWorkspaceExecutor(location)
   return executor.location.kind === 'ssh' ? resolveRemotePath(executor, path) : resolve(expandLocalHome(path))
@@ -43,7 +43,7 @@ const writableScript = `if [ ! -e "$1" ]; then echo "No such directory: $1" >&2;
 if [ ! -d "$1" ]; then echo 'Selected path is not a directory.' >&2; exit 1; fi
 if [ ! -w "$1" ]; then echo "Permission denied: $1" >&2; exit 1; fi`
 
-/** Rejects unless the path is a writable directory. */
+/** Rejects unless the path is a folder in which the user may write. */
 export async function workspaceDirectoryWritable(location: WorkspaceLocation, path: string): Promise<void> {
   const normal = normalizeWorkspaceLocation(location)
   if (normal.kind === 'local') return localDirectoryWritable(path)

@@ -20,8 +20,8 @@ const find = (name: string) => {
 const usual = { ...hostTimeouts }
 afterAll(() => void Object.assign(hostTimeouts, usual))
 
-/** Login files that return early in a non-interactive shell, print text, ask a question, and keep running at the
- * end. */
+/** Login files with all difficulties: they end early in a non-interactive shell, print text, ask a question, and keep
+ * running at the end. */
 const loginFiles: Record<string, { file: string; text: string; profile?: string }> = {
   bash: {
     file: '.bashrc',
@@ -48,7 +48,7 @@ end`,
   dash: {
     file: '.bashrc',
     text: '[[ $- != *i* ]] || export PATH="$HOME/own tools:/usr/bin:/bin" https_proxy=http://proxy:1',
-    // How users without administrator rights start a shell that they have installed themselves.
+    // Users without administrator rights start a shell that they have installed themselves in this way.
     profile: 'PATH= exec /bin/bash\n',
   },
   busybox: {

@@ -1,5 +1,6 @@
-/** Reads the environment that the user's terminal has on an SSH host. Many login files, such as Ubuntu's, return at
- * once in a non-interactive shell, before the lines at their end that add programs such as nvm's. */
+/** Reads the environment variables that the user has in a terminal on an SSH host. An ordinary SSH command does not get
+ * all of them: many login files, for example Ubuntu's `.bashrc`, end at once in a non-interactive shell. The lines
+ * that add programs such as nvm's come later. */
 import { StringDecoder } from 'node:string_decoder'
 import type { OutputListener } from './process.ts'
 import {
@@ -10,18 +11,19 @@ import {
 } from './shell-environment.ts'
 import { shellQuoteForRemoteCommand } from './shell-quote.ts'
 
-/** Runs a script on the host, in a shell of its own, until the script exits or `end` is called. */
+/** Runs a script on the SSH host in a separate shell, until the script exits or `end` is called. */
 type Run = (script: string, output: OutputListener) => { exited: Promise<unknown>; end(): unknown }
 
-/** Shell code that sets the same variables as the login files. */
+/** Shell code that sets the variables which the user has in a terminal on the SSH host. */
 export interface HostShellEnvironment {
-  /** Search path and network settings, for every command. */
+  /** Sets the search path and the network settings, such as proxies. Used for every command. */
   common: string
-  /** All other variables and the umask, for commands of agents. Some values are secret. */
+  /** Sets all other variables and the umask. Used only for commands of agents, because some values are secret. */
   own: string
 }
 
-/** Resolves to `undefined` if the login shell exits without printing its environment. */
+/** Returns the environment of a terminal on the SSH host. Resolves to undefined if the login shell exits without
+ * printing it. */
 export async function hostShellEnvironment(run: Run): Promise<HostShellEnvironment | undefined> {
   const inside = Object.entries(insideMultiplexer).map(([name, value]) => `${name}=${value}`)
   return (await askHostShell(run, '')) ?? (await askHostShell(run, inside.join(' ')))
@@ -44,7 +46,7 @@ printf %s ${quoted(question.input)} | ${variables} "$SHELL" "$how" ${quoted(ques
         const found = question.read(text)
         if (!found) return
         resolve(settingsOf(found, inherited))
-        // End the shell, which may keep running after it has printed the environment.
+        // The environment is complete. End the shell, which may otherwise keep running.
         running.end()
       },
       stderr() {},
@@ -58,18 +60,20 @@ function settingsOf(found: NodeJS.ProcessEnv, inherited: NodeJS.ProcessEnv = {})
   const { PATH = '', SSH_AUTH_SOCK, ...others } = found
   const mask = others['file mode']
   const quoted = shellQuoteForRemoteCommand
-  // Skip inherited variables, such as Kerberos credentials: they belong to this connection only.
+  // Skip variables that the shell has inherited from its SSH connection, such as Kerberos credentials: they are valid
+  // only as long as that connection.
   const changed = Object.keys(others).filter((name) => others[name] !== inherited[name])
   const isNetwork = (name: string) => networkVariables.includes(name)
   const isOwn = (name: string) =>
     /^[a-z_]\w*$/i.test(name) && !name.startsWith('GIT_') && !ownVariables.includes(name) && !isNetwork(name)
-  // Not a plain `export`, with which a read-only variable such as UID would end the shell.
+  // Use `command export`: with a plain `export`, a read-only variable such as UID would end the shell.
   const set = (name: string) => `command export ${name}=${quoted(others[name]!)} 2>/dev/null\n`
   return {
     common: [
       `export PATH=${quoted(PATH)}":$PATH"`,
       ...changed.filter(isNetwork).map(set),
-      // Prefer the SSH agent forwarded by the current connection. One forwarded by an earlier connection is gone.
+      // Use the SSH agent that the current connection forwards. The one in the stored environment may belong to a
+      // connection that has ended.
       ...(SSH_AUTH_SOCK ? [`[ "$SSH_AUTH_SOCK" ] || export SSH_AUTH_SOCK=${quoted(SSH_AUTH_SOCK)}`] : []),
       '',
     ].join('\n'),

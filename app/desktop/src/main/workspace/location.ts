@@ -10,7 +10,7 @@ import {
 import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { expandHome } from '../shell/home.ts'
 
-/** A folder, file or worktree on this machine or on an SSH host. */
+/** Path of a folder, file or worktree, with the machine on which it is: this one or an SSH host. */
 export interface LocatedPath {
   location: WorkspaceLocation
   path: string
@@ -22,16 +22,16 @@ export const worktreeOf = (binding: TaskWorkspaceBinding | null | undefined): Lo
   path: bindingWorktreePath(binding),
 })
 
-/** Joins paths by the rules of the location: POSIX for an SSH host, even from a Windows desktop. */
+/** Joins parts of a path. For an SSH host the separator is "/", even if the application runs on Windows. */
 export const workspacePathJoin = (location: WorkspaceLocation, ...parts: string[]): string =>
   isSshWorkspace(location) ? posix.join(...parts) : resolve(...parts)
 
 export const dirnameForLocation = (location: WorkspaceLocation, path: string): string =>
   isSshWorkspace(location) ? posix.dirname(path) : dirname(resolve(path))
 
-/** Returns the same text for all spellings of a path in one location. Windows and macOS ignore letter case, and
- * programs differ in how they write drives and folders. macOS may also store an umlaut as two characters where Git
- * prints one. */
+/** Returns a form of a path in which two paths can be compared. The same folder can be written in several ways: Windows
+ * and macOS ignore upper and lower case, and programs differ in how they write drives and separators. macOS may also
+ * store "ü" as two characters where Git prints one. */
 export function normalizeWorkspacePathForCompare(location: WorkspaceLocation, path: string): string {
   if (isSshWorkspace(location)) return posix.join(path, '.').normalize()
   const whole = resolve(path).normalize()
@@ -41,18 +41,20 @@ export function normalizeWorkspacePathForCompare(location: WorkspaceLocation, pa
 export const samePath = (location: WorkspaceLocation, left: string, right: string): boolean =>
   normalizeWorkspacePathForCompare(location, left) === normalizeWorkspacePathForCompare(location, right)
 
-/** True for names that Windows reserves for devices, in every folder and with any extension. Git cannot add a file with
- * such a name. Agents create "nul" by mistake when they write commands for a shell other than Git's. */
+/** True if Windows reserves the name of a file for a device, such as "nul". That applies in every folder and with any
+ * extension. Git cannot add such a file. Agents create "nul" by mistake when they redirect output as in `cmd.exe`, but
+ * the command runs in Git's shell. */
 export const isDeviceName = (location: WorkspaceLocation, path: string): boolean =>
   process.platform === 'win32' &&
   !isSshWorkspace(location) &&
   /(^|\/)(con|prn|aux|nul|com[1-9]|lpt[1-9]|conin\$|conout\$) *([.:/]|$)/i.test(path)
 
-/** Returns a path in the form that Git writes to its own files and expects there. */
+/** Returns a path with the separators that Git uses in its own files. */
 export const pathForGit = (location: WorkspaceLocation, path: string): string =>
   isSshWorkspace(location) ? path : path.replaceAll(sep, '/')
 
-/** Returns the absolute path for one that Git printed, which may be relative to the folder where Git ran. */
+/** Returns the absolute form of a path that Git has printed. `basePath` is the folder in which Git ran, to which the
+ * path may be relative. */
 export function normalizeResolvedWorkspacePath(
   location: WorkspaceLocation,
   basePath: string,
@@ -73,7 +75,8 @@ const folderTroubles: Record<string, string> = {
   EPERM: 'Operation not permitted',
 }
 
-/** Rejects if the folder is missing or not writable, with the same messages as for an SSH host. */
+/** Rejects if a folder on this machine is missing or not writable. The messages are the same as for a folder on an SSH
+ * host. */
 export async function localDirectoryWritable(path: string): Promise<void> {
   const inWords = (error: NodeJS.ErrnoException) => {
     const trouble = folderTroubles[error.code ?? '']
@@ -82,11 +85,11 @@ export async function localDirectoryWritable(path: string): Promise<void> {
   const entry = await stat(path).catch(inWords)
   if (!entry.isDirectory()) throw new Error('Selected path is not a directory.')
   await access(path, constants.W_OK).catch(inWords)
-  // macOS may hide the contents of the folder, and Git then finds no repository there.
+  // macOS may deny access to the content of the folder. Git would then report that it contains no repository.
   await opendir(path).then((folder) => folder.close(), inWords)
 }
 
-/** Returns the README for a local folder that stands in for a workspace on an SSH host. */
+/** Returns the README for the local placeholder folder of a remote workspace. It says where the files really are. */
 export function remoteProxyReadme(location: WorkspaceLocation, projectName?: string): string {
   const normal = normalizeWorkspaceLocation(location)
   return [

@@ -1,5 +1,5 @@
-/** Adds the name of the macOS privacy setting that may have caused a failure to the line with the error. macOS denies
- * access to files and to the local network without asking the user. */
+/** Adds the name of a macOS privacy setting to an error message, if that setting may be the cause. macOS can deny an
+ * application access to files or to the local network without telling the user. */
 export function namePrivacySetting(text: string): string {
   if (process.platform !== 'darwin') return text
   const isOfHost = /^ssh \S+ git /.test(text)

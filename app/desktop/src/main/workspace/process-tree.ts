@@ -1,9 +1,10 @@
-// Ends a program with the processes it started: by process group on macOS and Linux, by `windows-tree.ts` on Windows.
+// Ends a program together with the processes that it has started. On macOS and Linux these are found by their process
+// group, on Windows by `windows-tree.ts`.
 import { execFile } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
 import { promisify } from 'node:util'
 
-/** Time for a process to exit by itself before it is killed. */
+/** Time that a process gets to exit after it was asked to. After that it is killed. */
 export const POLITE_END_MS = 3000
 const FORCED_END_MS = 1000
 
@@ -14,15 +15,16 @@ interface Endable {
 
 export interface ProcessTree {
   program: Endable
-  /** Resolves to the commands that an agent is running, or to `undefined` if the agent has exited. On Windows they are
-   * part of `program`. */
+  /** Finds the commands that an agent is running. Resolves to undefined if the agent has exited. On Windows, the result
+   * is empty, because `program` includes the commands. */
   findCommands(): Promise<Commands | undefined>
 }
 
+/** Processes that belong to the commands which an agent is running. */
 interface Commands {
-  /** Processes inside sandboxes. */
+  /** Processes inside a sandbox. */
   shutIn: Endable[]
-  /** Programs that run the sandboxes. */
+  /** Programs that run the sandboxes, such as `bwrap`. */
   keepers: Endable[]
   others: Endable[]
 }
@@ -35,9 +37,9 @@ export async function endPolitely(part: Endable): Promise<void> {
   await waitUntilGone(part, FORCED_END_MS)
 }
 
-/** Ends the commands of an agent. When the shell of a command exits, its sandbox kills the remaining processes, which
- * may still be cleaning up. Codex does the same for a command without a sandbox. The sandbox programs and the agent are
- * therefore paused until these processes have exited. */
+/** Ends the commands that an agent is running, and gives their processes time to clean up. If the shell of a command
+ * exits first, its sandbox kills the other processes of the command at once. Codex does the same for commands without
+ * a sandbox. So the agent and the sandbox programs are paused until the processes have exited. */
 export async function endCommands({ shutIn, keepers, others }: Commands, agent: Endable): Promise<void> {
   if ([shutIn, keepers, others].every(({ length }) => length === 0)) return
   for (const holder of [agent, ...keepers]) holder.send('SIGSTOP')
@@ -53,15 +55,16 @@ async function waitUntilGone(part: Endable, limitMs: number): Promise<void> {
     await new Promise((done) => setTimeout(done, pause))
 }
 
-/** Returns the process tree of a program that leads a process group. */
+/** Returns the process tree of a program on macOS and Linux. If `isAlone` is true, it contains only the program itself,
+ * not its process group. */
 export const groupTree = (pid: number, isAlone: boolean): ProcessTree => ({
   program: receiver(isAlone ? pid : -pid),
   findCommands: () => findCommands(pid),
 })
 
-/** Wraps a process, or the process group for a negative id. */
+/** Returns functions that check and signal a process, or a whole process group if the ID is negative. */
 function receiver(id: number): Endable {
-  // The system reuses an id once its whole group has exited, so no signal may be sent after that.
+  // After the process has exited, the system may give its ID to another one. So no signal may be sent from then on.
   let gone = false
   const isGone = () => {
     gone ||= !signalTo(id, 0) || onlyDeadLeft(id)
@@ -84,14 +87,15 @@ function signalTo(id: number, signal: NodeJS.Signals | 0): boolean {
   }
 }
 
-/** True if all processes have exited but still exist, because their parent has not read their exit codes yet. In a
- * container that can take seconds. */
+/** True if all processes have exited and only remain in the system's list (as zombies), because their parent has not
+ * read their exit codes yet. In a container, that can take seconds. */
 function onlyDeadLeft(id: number): boolean {
   if (process.platform !== 'linux') return false
   const processes = id > 0 ? [String(id)] : readdirSync('/proc').filter((name) => /^\d+$/.test(name))
   return !processes.some((name) => {
     try {
-      // The program's name, in brackets, may contain any characters. State, parent and group follow it.
+      // The file contains the program's name in brackets, which may include any characters. State, parent and group
+      // come after it.
       const [state, , group] = readFileSync(`/proc/${name}/stat`, 'latin1').split(') ').at(-1)!.split(' ')
       return (id > 0 || Number(group) === -id) && state !== 'Z' && state !== 'X'
     } catch {
@@ -100,9 +104,10 @@ function onlyDeadLeft(id: number): boolean {
   })
 }
 
-/** Finds the commands of an agent. An agent starts each command in its own session, where programs such as `timeout`
- * create more process groups. A process that leaves that session, such as an editor's window, is independent. Processes
- * that stay in the agent's session are part of the agent. */
+/** Finds the processes of the commands that an agent is running. An agent starts each command in a new session, in
+ * which programs such as `timeout` create more process groups. A process that has left that session, for example an
+ * editor with a window, is independent and must keep running. Processes in the agent's own session belong to the
+ * agent. */
 async function findCommands(agent: number): Promise<Commands | undefined> {
   const list = promisify(execFile)('ps', ['-axo', 'pid=,ppid=,pgid=,stat='])
   const { stdout } = await list.catch(() => ({ stdout: '' }))
@@ -144,16 +149,17 @@ async function findCommands(agent: number): Promise<Commands | undefined> {
   }
 }
 
-/** True if Codex uses the program to run a command in a sandbox on Linux. Checks the command line, since the system
- * lists some of these programs under other names. */
+/** True if Codex uses a process to run a command in a sandbox on Linux. Checks the command line, because `ps` shows
+ * some of these programs under other names. */
 const keepsSandbox = (pid: number): boolean =>
   /^(?:[^\0]*\/)?(?:bwrap|codex-linux-sandbox)\0/.test(readProcess(pid, 'cmdline'))
 
-/** Environment variable that identifies an agent and its commands after their parent processes have exited. */
+/** Environment variable that an agent and all its commands have. It identifies them even after their parent processes
+ * have exited. */
 export const agentMark = 'QUILLMERE_AGENT_PROCESS'
 
-/** Kills the orphaned sandboxes of an agent and returns whether there were any. A sandbox that is starting while its
- * agent exits can be left behind and run its command forever. */
+/** Kills sandboxes that an agent has left behind, and returns whether there were any. That happens if the agent exits
+ * while a sandbox is starting. The sandbox would run its command for ever. */
 export function killLostSandboxes(mark: string): boolean {
   if (process.platform !== 'linux') return false
   const lost = readdirSync('/proc').filter(

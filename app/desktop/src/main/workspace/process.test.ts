@@ -98,7 +98,7 @@ describe('ending', () => {
     const [left] = await once(child.stdout, 'data')
     await child.exited
     await child.end()
-    // An exited process keeps its id until its parent has read the exit code.
+    // A process keeps its ID after its exit, until its parent has read the exit code. So wait for that.
     await vi.waitFor(() => expect(() => process.kill(Number(left), 0)).toThrow('ESRCH'))
   })
 
@@ -107,7 +107,8 @@ describe('ending', () => {
     async (how) => {
       const folder = await mkdtemp(join(tmpdir(), 'agent-'))
       const program = join(folder, 'program.cjs')
-      // Each process writes its id to a file, starts the processes named after it, and runs until that file is deleted.
+      // Program that starts child processes. Its argument is its own name, followed by those of its children. It writes
+      // its process ID to a file with its name, and runs until that file is deleted.
       await writeFile(
         program,
         `const [name, ...below] = process.argv[2].split(' ')
@@ -130,7 +131,7 @@ describe('ending', () => {
       await child.note()
       await child[how]()
       await vi.waitFor(() => expect(['agent', 'command'].map(pidOf).filter(isAlive)).toEqual([]), 5000)
-      // On other systems "below" leads its own session.
+      // On macOS and Linux, the process "below" has left the session of its command, so it is independent.
       if (isWindows) expect(isAlive(pidOf('below'))).toBe(false)
       else process.kill(pidOf('below'))
       expect(isAlive(pidOf('editor'))).toBe(true)

@@ -19,21 +19,21 @@ import {
 } from './process-tree.ts'
 import { holdTree } from './windows-tree.ts'
 
-/** Time without new output after which the output of an exited program counts as complete. The pipes may never close,
- * because a daemon that the program left behind can hold them open. */
+/** Time without new output after which the output of an exited program counts as complete. The program's pipes may
+ * never close: a daemon that it has started can keep them open. */
 const QUIET_AFTER_EXIT_MS = 500
-/** Maximum output of a program. Node cannot join more than 512 MiB into one string. */
+/** Maximum output of a program. Node cannot create a string of more than 512 MiB. */
 const MAX_OUTPUT_BYTES = 256 * 1024 * 1024
 
 const windows = process.platform === 'win32'
 
 interface StartOptions {
   cwd?: string
-  /** The whole environment of the child process. Defaults to the application's own. */
+  /** All environment variables of the program. The default is those of the application. */
   env?: NodeJS.ProcessEnv
-  /** True if only the program itself may be ended, not the processes it has started. */
+  /** True if `end` and `kill` must end only the program itself, not the processes that it has started. */
   alone?: boolean
-  /** True for an agent. The commands that it runs are recorded, so that they can be ended as well. */
+  /** True for an agent. The commands that it runs are recorded, so that they can be ended together with it. */
   isAgent?: boolean
 }
 
@@ -44,28 +44,30 @@ export interface Exit {
 }
 
 interface EndOptions {
-  /** Makes an agent stop working. Called after its running commands have been recorded. */
+  /** Tells an agent to stop working. Called after its running commands have been recorded, because they cannot be found
+   * once the agent has exited. */
   stop?: () => unknown
-  /** Asks the program to exit. Called before it gets a signal. */
+  /** Asks the program to exit, for example by a message. Called before the program gets a signal. */
   ask?: () => void
 }
 
+/** A running program. */
 export interface LiveProcess {
   pid: number | undefined
   stdin: Writable
-  /** Emits strings. A character that is split between two chunks stays whole. */
+  /** Emits strings. A character is never split between two of them. */
   stdout: Readable
   stderr: Readable
-  /** Resolves when the program has exited and its output has arrived. Rejects if the program could not be started; that
-   * rejection need not be handled. */
+  /** Resolves when the program has exited and all its output has arrived. Rejects if the program could not be started.
+   * The rejection need not be handled. */
   exited: Promise<Exit>
-  /** Records the commands that an agent is running now, because children cannot be found once their parent has exited.
-   * Resolves to `true` if there may be more to record later. */
+  /** Records the commands that an agent is running now: once the agent has exited, they cannot be found. Resolves to
+   * true if there may be more to record later. */
   note(): Promise<boolean>
-  /** Asks the program and its process group to exit, kills what is left after a few seconds, and resolves when all have
-   * exited. Commands that an agent is still running are ended first, in the same way. */
+  /** Asks the program to exit, together with its process group, and kills what is left after a few seconds. If it is an
+   * agent, the commands that it is running are ended first, in the same way. Resolves when all have exited. */
   end(how?: EndOptions): Promise<void>
-  /** Kills the program, its process group and the recorded commands at once. */
+  /** Kills the program, its process group and the recorded commands without waiting. */
   kill(): void
 }
 
@@ -77,7 +79,7 @@ export function start(command: string, args: readonly string[], options: StartOp
   return live
 }
 
-/** Like `start`, but for binary output. */
+/** Like `start`, but the output is bytes instead of text. */
 export function launch(command: string, args: readonly string[], options: StartOptions): LiveProcess {
   const mark = options.isAgent && randomUUID()
   const env = mark ? { ...(options.env ?? process.env), [agentMark]: mark } : (options.env ?? process.env)
@@ -86,19 +88,20 @@ export function launch(command: string, args: readonly string[], options: StartO
     child = spawn(windows ? programPath(command, env) : command, args, {
       cwd: options.cwd,
       env,
-      // A separate process group can be ended as a whole. Without a terminal, no child process can prompt for input.
+      // On macOS and Linux, `detached` creates a new process group, which can be ended as a whole. The program also has
+      // no terminal then, so no child process can wait for a password there.
       detached: !windows,
       windowsHide: true,
       stdio: 'pipe',
     })
   } catch (error) {
-    // An argument that is too long or contains a NUL character throws here instead of emitting an event.
+    // If an argument is too long or contains a NUL character, `spawn` throws instead of emitting an event.
     return neverStarted(error)
   }
   const stdin = child.stdin ?? closedStream()
   const stdout = child.stdout ?? closedStream()
   const stderr = child.stderr ?? closedStream()
-  // The pipe breaks if a program exits before it has read its input. `exited` reports the reason.
+  // If a program exits before it has read its input, the pipe emits an error. Ignore it: `exited` reports the reason.
   for (const stream of [stdin, stdout, stderr]) stream.on('error', () => {})
 
   const exited = new Promise<Exit>((resolve, reject) => {
@@ -157,7 +160,7 @@ const nothingToEnd = {
 
 function closedStream(): PassThrough {
   const stream = new PassThrough()
-  // Ignore write errors: `exited` reports that the program never started.
+  // Writing to this stream fails. Ignore that: `exited` reports that the program could not be started.
   stream.on('error', () => {})
   stream.end()
   return stream
@@ -176,20 +179,22 @@ function neverStarted(error: unknown): LiveProcess {
   }
 }
 
-/** Returns a clear error for a missing working directory, which Node reports as a missing program. */
+/** If the working directory does not exist, Node reports that the program is missing. Returns an error that names the
+ * directory instead. */
 function startError(error: NodeJS.ErrnoException, cwd: string | undefined): Error {
   if (error.code !== 'ENOENT' || cwd === undefined || existsSync(cwd)) return error
   return new Error(`Working directory does not exist: ${cwd}`)
 }
 
-/** Calls `done` once the streams have been idle for a while. */
+/** Calls `done` when the streams have delivered no data for a while. */
 function whenQuiet(streams: Readable[], done: () => void): void {
   let heard = false
   const hear = () => {
     heard = true
   }
   const check = () =>
-    // A late timer runs before output that is already waiting is read, so let that output arrive first.
+    // If the application was busy, the timer fires late, while output is waiting to be read. `setImmediate` lets that
+    // be read first.
     setImmediate(() => {
       if (heard) return wait()
       for (const stream of streams) stream.off('data', hear)
@@ -199,7 +204,7 @@ function whenQuiet(streams: Readable[], done: () => void): void {
     heard = false
     setTimeout(check, QUIET_AFTER_EXIT_MS).unref()
   }
-  // A "data" listener starts a paused stream, so listen only to streams that are being read already.
+  // A "data" listener would start a stream that nobody reads yet, and its first output would be lost.
   for (const stream of streams) if (stream.readableFlowing) stream.on('data', hear)
   wait()
 }
@@ -214,8 +219,8 @@ function treeOf(pid: number, { alone = false, isAgent = false }: StartOptions): 
   }
 }
 
-/** Windows looks into the working directory before the search path, so a program that lies in a repository
- * would run in place of the real one. */
+/** Returns the path of a program from the search path. Windows looks in the working directory first. A program in a
+ * repository with the same name would run in place of the real one. */
 function programPath(command: string, env: NodeJS.ProcessEnv): string {
   if (/[\\/]/.test(command)) return command
   const path = Object.entries(env).find(([name]) => name.toUpperCase() === 'PATH')?.[1] ?? ''
@@ -234,18 +239,19 @@ export function findProgram(name: string, folders: string[], extensions: string[
     .find((file) => existsSync(file))
 }
 
-/** Limits for a running program, and a listener for its progress. */
+/** Limits for a running program, and a listener for its progress messages. */
 export interface FollowOptions {
   timeoutMs?: number
   signal?: AbortSignal
-  /** Also ends the program when aborted, because its result is no longer needed. */
+  /** Ends the program when its result is no longer needed. */
   until?: AbortSignal
-  /** Called with each new line of standard error, including lines that overwrite one another. */
+  /** Called with each new line of the standard error. A progress line that the program overwrites counts as a new line
+   * each time. */
   onProgress?: (line: string) => void
 }
 
 interface RunOptions extends StartOptions, FollowOptions {
-  /** Text for the program's standard input, which is closed afterwards. */
+  /** Text for the program's standard input. The input is closed after it. */
   input?: string
 }
 
@@ -257,11 +263,12 @@ export interface CommandOutput {
 /** How a program ended, and what it had printed until then. */
 interface Ending extends CommandOutput {
   code: number | null
-  /** The signal that ended the program, if it has no exit code. */
+  /** Signal that ended the program. Then there is no exit code. */
   signal?: NodeJS.Signals | null
-  /** The limit of the application that the program exceeded. */
+  /** Set if the application has ended the program because it took too long ("time") or printed too much ("output"). */
   limit?: 'time' | 'output'
-  /** The program's exit was not observed: it may have finished its work all the same. */
+  /** True if it is unknown how the program ended, for example because the connection to its host was lost. It may have
+   * succeeded. */
   isUnsure?: boolean
 }
 
@@ -291,7 +298,7 @@ export function commandFailure(command: string, args: readonly string[], ending:
   return new CommandError(message.trim(), ending)
 }
 
-/** Runs a program until it exits and collects its output. */
+/** Runs a program until it exits, and returns its output. Rejects with a `CommandError` if the program fails. */
 export async function run(
   command: string,
   args: readonly string[],
@@ -301,7 +308,7 @@ export async function run(
   return { stdout: stdout.toString('utf8'), stderr }
 }
 
-/** Like `run`, but for binary output. */
+/** Like `run`, but returns the standard output as bytes. */
 export async function runForBytes(
   command: string,
   args: readonly string[],
@@ -329,7 +336,7 @@ export interface OutputListener {
 
 type Running = Pick<LiveProcess, 'exited' | 'end' | 'kill'>
 
-/** Collects the output of a command until it exits. Ends the command on a timeout or when it is cancelled. */
+/** Returns the output of a command after it has exited. Ends the command if it takes too long or is cancelled. */
 export async function outputOf(
   [command = '', ...args]: readonly string[],
   { signal, until, timeoutMs, onProgress }: FollowOptions,
@@ -377,7 +384,7 @@ export async function outputOf(
   try {
     const exit = await Promise.race([running.exited, stopped])
     if (stopping) await stopped
-    // `cmd.exe`, which hooks may run, prints in the system's encoding.
+    // Git hooks may run `cmd.exe`, which prints in the encoding of the Windows system, not in UTF-8.
     const errors = await readableText(Buffer.concat(stderr))
     if (exit.code !== 0) throw commandFailure(command, args, { ...exit, ...printed(), stderr: errors })
     return { stdout: Buffer.concat(stdout), stderr: errors }
@@ -388,8 +395,8 @@ export async function outputOf(
   }
 }
 
-/** Returns a function that splits output into lines and reports each changed line once. A carriage return also ends a
- * line. */
+/** Returns a function that splits output into lines, and reports a line only if it differs from the last one. A
+ * carriage return also ends a line, because progress messages overwrite each other with it. */
 function progressReader(report: (line: string) => void): (chunk: Buffer) => void {
   const decoder = new StringDecoder('utf8')
   let rest = ''
@@ -415,7 +422,7 @@ function remember(signal: AbortSignal, child: Running): () => void {
   return () => children.delete(child)
 }
 
-/** Kills everything that `run` started with this signal and that is still running. */
+/** Kills all programs that `run` has started with this signal and that are still running. */
 export function killRunning(signal: AbortSignal): void {
   for (const child of runningUnder.get(signal) ?? []) child.kill()
 }

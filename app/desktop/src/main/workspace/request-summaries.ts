@@ -8,8 +8,8 @@ import type {
   WorkspaceValidationRequest,
 } from '@quillmere/domain/workspace-records'
 
-/** Summaries of requests and results for the log: identifiers, flags, counts and lengths instead of content. Only the
- * beginning of a prompt is included. */
+/** Functions that summarise requests and results for the log. The summaries contain IDs, flags, counts and lengths, but
+ * no content, except for the beginning of a prompt. */
 
 const holdsText = (text: string | undefined) => Boolean(text?.trim())
 
@@ -54,7 +54,7 @@ export const summarizeSetupTaskInput = (input: WorkspaceSetupInput) => ({
   thinkingLevel: input.thinkingLevel,
 })
 
-/** Returns the chosen folder, under the field name that belongs to the set-up mode. */
+/** Returns the folder that the user has chosen for a set-up. The name of the field depends on the set-up mode. */
 export function setupPath(input: WorkspaceSetupInput) {
   if (input.setupMode === 'managed-clone') return { projectRoot: input.projectRoot }
   return input.setupMode === 'existing-repo' ? { existingRepoPath: input.existingRepoPath } : {}
@@ -83,7 +83,7 @@ export const summarizeValidateTaskInput = (input: WorkspaceValidationRequest) =>
   worktreePath: bindingWorktreePath(input.taskBinding) || undefined,
 })
 
-/** Returns the first log fields of every request about a task's worktree. */
+/** Returns the fields with which the log entry of every request about a task's worktree begins. */
 export const bindingFields = ({ taskBinding }: { taskBinding?: TaskWorkspaceBinding }) => ({
   taskId: taskBinding?.taskId,
   projectId: taskBinding?.projectId,

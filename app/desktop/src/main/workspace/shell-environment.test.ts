@@ -69,7 +69,7 @@ test.each(shells)(
       KEY: 'two\nlines=1',
       TMUX: undefined,
     })
-    // Git and SSH must not get secret keys.
+    // `process.env` is what Git and SSH get. It must not contain the secret key.
     const own = process.env
     expect([own.PATH, own.https_proxy, own.KEY]).toEqual([PATH, 'http://proxy:3128', undefined])
 

@@ -1,6 +1,6 @@
-/** Reads the environment that the user's terminal has. An application started by its icon gets only the bare
- * environment of the desktop: the user's shell sets keys, addresses, proxies and the paths to programs such as those
- * of nvm or cargo. Some values are secret, so none may be logged, not even with an error. */
+/** Reads the environment variables that the user has in a terminal. If the application is started by its icon, it gets
+ * only those of the desktop. The user's shell sets more: API keys, addresses, proxies, and the paths of programs such
+ * as those of nvm or cargo. Some values are secret, so do not log any of them, not even in an error. */
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { basename, delimiter, join } from 'node:path'
@@ -13,9 +13,9 @@ import { shellQuoteForRemoteCommand } from './shell-quote.ts'
 
 type Environment = NodeJS.ProcessEnv
 
-/** Lower case, which all programs know. Many know upper case, too. */
+/** Names in lower case, which all programs know. Many also know the names in upper case. */
 export const proxyVariables = ['http_proxy', 'https_proxy', 'all_proxy', 'no_proxy']
-/** Variables that set how programs reach other machines and which certificates they trust. */
+/** Variables that determine how programs reach other machines and which certificates they trust. */
 export const networkVariables = [
   ...proxyVariables.flatMap((name) => [name, name.toUpperCase()]),
   'SSL_CERT_FILE',
@@ -33,15 +33,15 @@ export const networkVariables = [
 let environment: Environment | undefined
 let asked: { since: number; answer: Promise<void> } | undefined
 
-/** Returns the environment that a program gets when the user starts it in a terminal. */
+/** Returns the environment variables that a program gets if the user starts it in a terminal. */
 export const shellEnvironment = (): Environment => environment ?? process.env
 
 const maxWaitMs = 60_000
 const minWaitMs = 1000
 
-/** Waits until the user's login shell has printed its environment. A profile may take long, so the wait lasts up to a
- * minute from the first call. Calls after that minute wait only a second. The environment is used whenever it
- * arrives. */
+/** Waits until the user's login shell has printed its environment variables. The shell's start-up files may take long,
+ * so the first calls wait up to a minute. After that minute, each call waits only a second. If the variables arrive
+ * later, they are still used. */
 export async function shellEnvironmentReady(stopped?: AbortSignal): Promise<void> {
   asked ??= { since: Date.now(), answer: askLoginShell() }
   const limitMs = Math.max(asked.since + maxWaitMs - Date.now(), minWaitMs)
@@ -52,9 +52,10 @@ export async function shellEnvironmentReady(stopped?: AbortSignal): Promise<void
   known.abort()
 }
 
-/** Variables that keep a profile from starting its terminal multiplexer. `ownVariables` also lists those that belong to
- * a single shell. */
+/** Variables that make the shell's start-up files believe that tmux or zellij is running. Otherwise some would start
+ * it, and the shell would never exit. */
 export const insideMultiplexer = { TMUX: 'none', ZELLIJ: '0' }
+/** Variables that belong to a single shell, so other programs must not get them. */
 export const ownVariables = [
   '_',
   'PWD',
@@ -79,23 +80,24 @@ export async function askLoginShell(): Promise<void> {
   const complete = (path: string) => [...new Set([...folders, ...path.split(delimiter)])].join(delimiter)
   changeSearchPath(process.env, complete)
   environment = { ...found, PATH: process.env.PATH }
-  // Git, SSH and the agents with their own home folder get only these variables.
+  // Git, SSH and agents that have their own home directory get only these variables of the user's shell.
   for (const name of [...networkVariables, 'SSH_AUTH_SOCK']) if (found[name]) process.env[name] = found[name]
 }
 
-/** Returns the value of `LANG` for a macOS locale. Terminals set this variable. Without it, Ruby and other programs
- * read files as ASCII. */
+/** Returns the value of `LANG` for a macOS region such as "de_DE". Terminals set this variable. Without it, Ruby and
+ * other programs read files as ASCII. */
 export function unixLocale(macLocale: string, folder = '/usr/share/locale'): string {
-  // Many Macs use English in another country, such as "en_DE", which no program knows.
+  // Many users combine English with a country where it is not spoken, such as "en_DE". Programs do not know such a
+  // locale.
   const name = `${macLocale.trim().replace(/-[a-z]+|@.*/gi, '')}.UTF-8`
   return existsSync(join(folder, name)) ? name : 'en_US.UTF-8'
 }
 
-/** Resolves to `undefined` if the shell exits without printing its environment. After printing it, the shell may keep
- * running or exit with any code. */
+/** Returns the environment variables that a login shell sets. Resolves to undefined if the shell exits without printing
+ * them. After it has printed them, it may keep running or exit with any code. */
 async function environmentOf(shell: string, env: Environment): Promise<Environment | undefined> {
   const question = environmentQuestion()
-  // Pass the input through a pipe: fish does not read from the sockets that Node creates.
+  // Pass the input through a pipe of `/bin/sh`: fish cannot read from the sockets that Node uses as standard input.
   const args = [shell, loginOptions(shell), question.command, question.input]
   const { stdin, stdout, stderr, exited, kill } = start(
     '/bin/sh',
@@ -118,19 +120,21 @@ async function environmentOf(shell: string, env: Environment): Promise<Environme
 
 const loginOptions = (shell: string) => (/^t?csh$/.test(basename(shell)) ? '-ic' : '-ilc')
 
-/** Returns what is needed to read the environment that a login shell sets. Run the shell with `command`, and with
- * `input` as its standard input. Pass its output to `read` until that returns the variables, including the umask as
- * "file mode". */
+/** Returns what is needed to read the environment variables that a login shell sets. Run the shell with `command`, and
+ * with `input` as its standard input. Pass its output to `read` until that returns the variables. They include the
+ * umask, under the name "file mode". */
 export function environmentQuestion() {
   const mark = randomUUID()
   let printed = ''
-  // Values contain line breaks, and the profile may print text before and after them. All shells accept this command;
-  // they have little more syntax in common.
+  // The values may contain line breaks, and the shell's start-up files may print text before and after them. So NUL
+  // characters separate the values, and a random mark encloses them all. The command is so simple because it has to
+  // work in every shell.
   const command = `/usr/bin/awk 'BEGIN { printf "${mark}"; "umask" | getline mask; printf "file mode=%s%c", mask, 0; for (name in ENVIRON) printf "%s=%s%c", name, ENVIRON[name], 0; printf "${mark}" }'`
   const again = `/bin/sh -c '${startReplacement}' ${shellQuoteForRemoteCommand(command)} "$ZSH_VERSION" "$FISH_VERSION" "$BASH_VERSION"`
   return {
     command,
-    // Login files that ask a question read the first lines as answers.
+    // If a start-up file asks a question, it reads the first lines as answers. So two lines are empty, and the command
+    // comes twice.
     input: `\n\n${again}\n${again}\n`,
     read(text: string): Environment | undefined {
       printed += text
@@ -140,9 +144,10 @@ export function environmentQuestion() {
   }
 }
 
-/** Runs the command again if a login file has replaced the shell, as `exec zsh -l` does. The new shell ignores the
- * command and reads its standard input. Only an interactive shell reads all of the user's settings. The shell may be
- * missing in the search path, such as `~/local/bin/zsh`, so it is found through /proc where the system has that. */
+/** Runs the command again if a start-up file has replaced the shell by another one, for example with `exec zsh -l`. The
+ * new shell does not get the command, but it reads its standard input. The command needs an interactive shell, since
+ * only that reads all of the user's settings. The new shell may not be in the search path (`~/local/bin/zsh`), so its
+ * path is taken from `/proc` if the system has that. */
 const startReplacement =
   // biome-ignore lint/suspicious/noTemplateCurlyInString: for the shell
   'own=/proc/$PPID/exe; [ -x "$own" ] || own=; [ "$1" ] && exec "${own:-zsh}" -ic "$0"; [ "$2" ] && exec "${own:-fish}" -ic "$0"; [ "$3" ] && exec "${own:-bash}" -ic "$0"; eval "$0"'

@@ -1,6 +1,6 @@
-/** Quotes any text as a single word for a POSIX shell. */
+/** Quotes a text so that a POSIX shell reads it as a single word. */
 export function shellQuoteForRemoteCommand(argument: string): string {
-  // Shells drop NUL characters, so the command would use another path than the one that was checked.
+  // A shell drops NUL characters. The command would then use another path than the one that was checked.
   if (argument.includes('\0')) throw new Error('Remote commands cannot hold a NUL character.')
   return `'${argument.replaceAll("'", `'\\''`)}'`
 }

@@ -5,13 +5,13 @@ import { run } from './process.ts'
 
 const LOOKUP_MS = 2000
 
-/** Looks up the user's credentials on this machine. */
+/** Functions that find the user's SSH and Kerberos credentials on this machine. Tests replace them. */
 export interface CredentialLookups {
-  /** Returns a variable of the login session. A macOS application started from the Dock does not inherit these
-   * variables. */
+  /** Returns an environment variable of the user's login session. On macOS, an application that was started from the
+   * Dock does not inherit these variables. */
   session(name: string): Promise<string>
   defaultKerberosCache(): Promise<string>
-  /** Copies an in-memory cache into a file and returns the name of the copy. */
+  /** Copies Kerberos credentials that are kept in memory into a file in `directory`. Returns the name of the copy. */
   copyKerberosCache?(cache: string, directory: string): Promise<string>
 }
 
@@ -44,8 +44,8 @@ async function copyCache(cache: string, directory: string): Promise<string> {
   return `FILE:${file}`
 }
 
-/** Adds the SSH agent's socket and the Kerberos credentials to an environment, in place. If a directory is given, an
- * in-memory credential cache is copied there for programs that cannot access it. */
+/** Adds the user's SSH agent and Kerberos credentials to an environment, and returns it. Some programs cannot access
+ * Kerberos credentials that are kept in memory. For those, pass a directory to which the credentials are copied. */
 export async function withWorkspaceSshAuthEnv(
   env: NodeJS.ProcessEnv,
   options: { kerberosCredentialCacheDirectory?: string } = {},

@@ -13,7 +13,8 @@ cat -- "$1"`
 const writeFileScript = `mkdir -p -- "$(dirname -- "$1")"
 printf '%s' "$2" > "$1"`
 
-// Arguments: the root folder, then any number of `folder PATH` and `file PATH CONTENTS UNLESS… end`.
+// Shell script that creates missing folders and files on an SSH host. Its arguments are the root folder, then `folder
+// PATH` or `file PATH CONTENTS UNLESS… end` for each of them.
 const createMissingScript = `root=$1; shift
 is_there() { [ -e "$root/$1" ] || [ -h "$root/$1" ]; }
 made() { printf '%s\\000' "$1"; }

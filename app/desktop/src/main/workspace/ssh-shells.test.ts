@@ -15,8 +15,8 @@ afterEach(() => {
 })
 
 test('a command that ends its own shell leaves no other processes to end', async () => {
-  // The watcher outlives that shell. The processes are only listed, because a fault would end all processes of this
-  // machine.
+  // The watcher has lost its parent, the shell. Only list the processes here, do not end them: with a fault in that
+  // code, the test would end all processes of this machine.
   const orphaned = "watcher=$(sh -c 'sleep 9 >/dev/null & echo $!')"
   expect((await run('sh', ['-c', `${orphaned}\n${listOtherGroups}\nkill $watcher`])).stdout).toBe('')
 })
@@ -28,7 +28,7 @@ describe.skipIf(sshMissing)('a host', () => {
   beforeAll(async () => {
     host = await startSshHost({ delayMs: 5, greeting: 'Welcome!' })
     writeFiles(testFolder, { login: 'printf "Start a session? "; read -r answer\n' })
-    // Settings of a user who also works on the host in a terminal.
+    // SSH settings of a user who also works on the host in a terminal.
     const settings = `Host ${host.farTarget}
   ProxyCommand ssh -W %h:%p ${host.target}
   RequestTTY force
@@ -72,7 +72,8 @@ describe.skipIf(sshMissing)('a host', () => {
     const work = state === 'works' && ask(`touch '${folder}/begun'; sleep 60`, stop.signal).catch(() => {})
     if (work) await expect.poll(() => existsSync(join(folder, 'begun'))).toBe(true)
     host.loseFarConnections()
-    // A dead connection may or may not have delivered a command, so no new command may be sent over it.
+    // The lost connection may have delivered a command or not. So no new command may be sent over it, or it could run
+    // twice.
     expect(await ask(`echo once >> '${folder}/runs'; cat '${folder}/runs'`)).toBe('once\n')
     expect(host.farConnections()).toBeGreaterThan(before)
     stop.abort()

@@ -10,71 +10,75 @@ import { type HostShellEnvironment, hostShellEnvironment } from './host-shell-en
 import { CommandError, type LiveProcess, launch, type OutputListener, outputOf, run } from './process.ts'
 import { shellEnvironmentReady } from './shell-environment.ts'
 
-/** Exit code for a command whose result never arrived. No real command can exit with it. */
+/** Exit code of a command on an SSH host if the connection was lost before the command's result arrived. Real commands
+ * never have this code. */
 export const SSH_FAILED = -1
 
-/** Maximum time to wait for a response from a host, in seconds. */
+/** Times to wait for an SSH host, in seconds. */
 export const hostTimeouts = {
-  /** For a new connection, until the login shell responds. Also covers what keep-alives cannot detect: a host that
-   * never sends its SSH greeting, and one whose home folders are unavailable. */
+  /** Time until the login shell of a new connection responds. Keep-alive messages do not detect every problem: some
+   * hosts accept the connection and send nothing, and on others the home directories are unavailable. */
   first: 120,
-  /** For a connection that has worked before, in addition to the time that its login files take. After that the
-   * connection counts as dead. */
+  /** Time until a new shell responds on a connection that has worked before. The time that the host's login files take
+   * is added. After that, the connection counts as lost. */
   later: 10,
-  /** Idle time after which a shell is checked before it gets a script. */
+  /** If a shell has printed nothing for this time, check that it still responds before it gets the next script. */
   unasked: 2,
-  /** For the environment of the user's terminal on the host. After that, scripts start without it. The environment is
-   * used whenever it arrives. */
+  /** Time for which scripts wait until the user's environment variables on the host are known. Scripts then start
+   * without them. If the variables arrive later, the next scripts get them. */
   shellEnvironment: 10,
 }
 
-/** Shells to keep ready: callers run two or three requests at a time. */
+/** Number of idle shells to keep open for each host: callers mostly send two or three requests at a time. */
 const FREE_SHELLS = 2
-/** Maximum number of connections that are opened at the same time. Hosts usually begin to refuse connections at ten. */
+/** Maximum number of connections that are being opened at the same time. Most hosts begin to refuse connections at
+ * ten. */
 const MAX_OPENING = 8
 const IDLE_MS = 60_000
-/** Maximum retries of a refused connection while the host still responds over other connections. */
+/** Maximum retries if the host refuses a connection but still responds over another one. */
 const MAX_REFUSED = 8
-/** Time for a script to end. The host kills it after three seconds. */
+/** Time that a script gets to end after it was cancelled. The host kills it after three seconds. */
 const SCRIPT_END_MS = 5000
-/** Maximum age of a connection. The credentials that the host got with the connection expire. */
+/** Maximum age of a connection. Its forwarded credentials, such as Kerberos tickets, expire after some time. */
 const MAX_CONNECTION_AGE_MS = 30 * 60_000
-/** A missing program in an agent's command causes a new connection only if the current one is older than this. */
+/** If an agent runs a program that the host does not have, a new connection is opened, since the program may have been
+ * installed. That is only done if the current connection is older than this. */
 const MIN_RENEWAL_MS = 3 * 60_000
 
 const sshArgs = [
   ...['-o', 'BatchMode=yes', '-o', 'NumberOfPasswordPrompts=0'],
-  // Detect a dead network after half a minute. A shorter interruption does not abort a clone.
+  // Detect a dead network after half a minute. After a shorter interruption, a clone continues.
   ...['-o', 'ServerAliveInterval=5', '-o', 'ServerAliveCountMax=6'],
-  // Run a shared connection in a separate process, even if the user's settings share it. Otherwise the first command
-  // could not exit before all others, and stopping it would end them.
+  // If the user's settings share one connection between all `ssh` commands, keep that connection in a separate process.
+  // Otherwise the first command could not exit before all others have, and ending it would end them, too.
   ...['-o', 'ControlPersist=60'],
-  // Override what users set for their terminal. Each of these settings would close the channel for scripts and their
-  // output, or print into it.
+  // Override settings that users make for their terminal. Each of these would keep scripts from running, or mix other
+  // text into their output.
   ...['-o', 'RequestTTY=no', '-o', 'RemoteCommand=none', '-o', 'PermitLocalCommand=no'],
-  // Forwarded ports may already be in use by the user's terminal.
+  // Do not fail if a forwarded port is in use: the user may have the same connection open in a terminal.
   ...['-o', 'ExitOnForwardFailure=no'],
 ]
 
-/** Returns the path of a new socket for sharing a connection. The system allows about 100 bytes, of which `ssh` needs
- * 17 for itself. */
+/** Returns the path of a new socket through which `ssh` commands share one connection. Paths are limited to about 100
+ * bytes, of which `ssh` needs 17 for itself. */
 function freshSocketPath(): string | undefined {
   const folder = privateTemporaryFolder('ssh', 60)
   return folder && join(folder, randomUUID().slice(0, 8))
 }
 
-/** Returns the user's SSH settings for a host. */
+/** Returns the settings that the user's `ssh` has for a host. */
 const settingsFor = (target: string, env: NodeJS.ProcessEnv): Promise<string> =>
   run('ssh', ['-G', '--', target], { env }).then(
     ({ stdout }) => stdout,
     () => '',
   )
 
-/** Hosts whose connection stopped responding. Their next connection ignores the one that the user's settings share. */
+/** Hosts whose connection has stopped responding. The user's SSH settings may share that connection between all
+ * commands. So the next connection to such a host ignores these settings. */
 const unresponsiveHosts = new Set<string>()
 
-/** Returns the options for sharing a connection. The user's own settings take precedence. Windows cannot share
- * connections. */
+/** Returns options that make all `ssh` commands for a host share one connection. If the user's own settings do that
+ * already, returns none. `ssh` on Windows cannot share connections. */
 function sharingArgs(target: string, settings: string): string[] {
   const wasUnresponsive = unresponsiveHosts.delete(target)
   if (process.platform === 'win32' || (/^controlpath /m.test(settings) && !wasUnresponsive)) return []
@@ -82,8 +86,8 @@ function sharingArgs(target: string, settings: string): string[] {
   return path ? ['-o', 'ControlMaster=auto', '-o', `ControlPath=${path}`] : []
 }
 
-/** Splits a stream into parts, each of which ends with the mark, a number and a NUL character. The returned function
- * sends the next part to a listener and resolves to its number. */
+/** Splits the output of a shell into the outputs of the scripts that it has run. Each ends with the mark, the exit code
+ * and a NUL character. The returned function passes the next output to a listener, and resolves to the exit code. */
 function inParts(stream: Readable, mark: string) {
   let onData = (_: Buffer) => {}
   let end = (_: number) => {}
@@ -106,14 +110,17 @@ function inParts(stream: Readable, mark: string) {
     })
 }
 
-/** Returns the index at which an incomplete mark may begin, or the length of the data. */
+/** If the data ends in the middle of a mark, returns the index at which the mark begins. Otherwise returns the length
+ * of the data. */
 function cutMark(data: Buffer, mark: string): number {
   const start = data.lastIndexOf(0)
   return start >= 0 && mark.startsWith(data.toString('latin1', start)) ? start : data.length
 }
 
-/** Prints the processes below the watcher's parent that have left its process group, as `timeout` does. Prints none if
- * that parent has exited, as after `kill 0`: the watcher is then a child of the first process, like everything else. */
+/** Shell code that lists the processes of a script that have left its process group, as those started by `timeout` do.
+ * They are found below the script's shell, the parent of the watcher (see `endableScript`). If that shell has exited,
+ * the watcher has become a child of process 1, like every orphaned process. Then nothing is listed: otherwise
+ * unrelated processes would be ended. */
 export const listOtherGroups = `ps -A -o pid= -o ppid= -o pgid= | awk -v watcher="$watcher" '
 { parent[$1] = $2; group[$1] = $3 }
 END {
@@ -125,15 +132,17 @@ END {
   }
 }'`
 
-/** Prints those of `$others` that are older than three seconds. A younger process may have got the id of one that has
- * exited. */
+/** Shell code that prints those of the listed processes that have not exited. A process younger than three seconds is
+ * left out: it is a new one that has got the ID of an exited one. */
 const listRemaining = `ps -A -o pid= -o etime= | awk -v others=" $others" '
 index(others, " " $1 " ") && $2 !~ /^0*:0[0-2]$/ { print $1 }'`
 
+/** How a script on an SSH host is ended. */
 interface Ending {
-  /** Also ends the script when the connection is lost. */
+  /** True if the script must also end when the connection is lost. */
   isAttached?: boolean
-  /** Also ends the process groups that the script has created. Those of a login file keep running. */
+  /** True if processes that have left the script's process group are ended, too. For login files this is false, because
+   * they may start programs that are meant to keep running. */
   withOtherGroups?: boolean
 }
 
@@ -145,9 +154,10 @@ kill -s TERM $others 0
 sleep 3
 kill -s KILL $([ "$others" ] && ${listRemaining}) 0`
 
-/** Wraps a script so that it can be ended, because hosts let a command continue when its connection closes. While the
- * script runs, a watcher reads the shell's input: the next line ends the script. The watcher must have exited before
- * the next script arrives, or it would read a part of that script. */
+/** Wraps a script so that it can be cancelled. That needs a background process (the watcher), because a host lets
+ * commands continue when their connection closes. While the script runs, the watcher reads the shell's input, and ends
+ * the script as soon as a line arrives. The watcher must exit before the next script is sent, or it would read the
+ * beginning of that script. */
 const endableScript = (script: string, ending: Ending) => `(
 exec 3<&0 </dev/null
 (${watcher(ending)}) <&3 3<&- >/dev/null 2>&1 &
@@ -162,19 +172,20 @@ wait $!
 exit "$code"
 )`
 
-/** A shell on a host that runs one script after another. */
+/** An open shell on an SSH host. It runs one script after another, which is faster than a new connection for each. */
 class Shell {
   lastOutputAt = 0
   isOpen = true
   readonly #ssh: LiveProcess
   readonly #stdout
   readonly #stderr
-  /** Shell code that marks the end of a part in stdout and stderr. */
+  /** Shell code that prints the mark for the end of a script's output, to stdout and stderr. */
   readonly #endPart: string
   #asked = 0
 
   constructor(args: string[], env: NodeJS.ProcessEnv) {
-    // End only this `ssh` process: the first one may have started a proxy for the connection that all shells share.
+    // `alone`: end only this `ssh` process. The first one may have started a proxy program, which carries the
+    // connection that all shells share.
     this.#ssh = launch('ssh', args, { env, alone: true })
     const id = randomUUID()
     this.#stdout = inParts(this.#ssh.stdout, `\0${id} `)
@@ -187,11 +198,12 @@ class Shell {
     this.#ssh.exited.then(close, close)
   }
 
-  /** Resolves when the shell has responded, which shows that it reads its input. Login files that ask a question take
-   * some lines as answers, so the request is repeated. The shell responds only once. */
+  /** Resolves when the shell responds, so that the next script will be read. If the host's login files ask questions,
+   * they read some of the lines as answers. So the request is repeated every second. The shell responds only to the
+   * first one that it reads. */
   ask(output: OutputListener): Promise<number> {
     const number = ++this.#asked
-    // A login file may have replaced `sh` with zsh.
+    // A login file may have started zsh in place of `sh`. Make zsh behave like `sh`.
     const asSh = '[ "$ZSH_VERSION" ] && emulate sh'
     const say = () =>
       this.#ssh.stdin.write(`\n${asSh}\n[ "$asked" = ${number} ] || { asked=${number}; ${this.#endPart}; }\n`)
@@ -200,16 +212,16 @@ class Shell {
     return this.#answer(output).finally(() => clearInterval(again))
   }
 
-  /** Resolves to the script's exit code. */
+  /** Runs a script, and resolves to its exit code. */
   run(script: string, output: OutputListener, ending: Ending): Promise<number> {
-    // The braces make the shell read the whole script first. Otherwise the script would get its own unread lines as
-    // input.
+    // The braces make the shell read the whole script before it runs the first line. Otherwise commands in the script
+    // could read the following lines as their input.
     this.#ssh.stdin.write(`{\n${endableScript(script, ending)}\n${this.#endPart}\n}\n`)
     return this.#answer(output)
   }
 
-  /** Resolves to the exit code at the end of a part, or to `SSH_FAILED` if the shell exited first, whatever its own
-   * exit code. */
+  /** Passes the output of a script to a listener, and resolves to the exit code. If the shell exits first, resolves to
+   * `SSH_FAILED`, whatever exit code the shell has. */
   async #answer(output: OutputListener): Promise<number> {
     const answered = Promise.all([this.#stdout(output.stdout), this.#stderr(output.stderr)])
     const ended = this.#ssh.exited.then(() => [SSH_FAILED])
@@ -218,7 +230,7 @@ class Shell {
     return code!
   }
 
-  /** Stops reading the output, which makes the script wait when it prints. */
+  /** Stops reading the output. The running script then waits as soon as it prints more. */
   pause(): void {
     this.#ssh.stdout.pause()
     this.#ssh.stderr.pause()
@@ -229,7 +241,7 @@ class Shell {
     this.#ssh.stderr.resume()
   }
 
-  /** Ends the shell and its running script, and waits until both have exited. */
+  /** Ends the shell and the script that it is running. Resolves when both have exited. */
   async end(): Promise<void> {
     this.isOpen = false
     this.#ssh.stdin.write('exit\n')
@@ -252,11 +264,13 @@ interface Connection {
   waiting: { serve(shell: Shell): void; fail(error: unknown): void }[]
   /** Number of shells that are being opened. */
   opening: number
-  /** The shell that establishes the connection for all others. */
+  /** The first shell. It opens the connection that all others share. */
   first?: Promise<Shell>
-  /** Seconds that the login files took for the first shell. `undefined` until the connection has worked. */
+  /** Seconds that the host's login files took when the first shell was opened. Undefined until the connection has
+   * worked. */
   loginSeconds?: number
-  /** Environment of the user's terminal on the host, read once. `until` is the time until which scripts wait for it. */
+  /** Environment variables that the user has in a terminal on the host. They are read once for each connection. `until`
+   * is the time until which scripts wait for them. */
   shellEnvironment?: { until: number; settings: Promise<HostShellEnvironment>; shell?: Shell }
 }
 
@@ -288,7 +302,8 @@ const hasWorked = ({ loginSeconds }: Connection) => loginSeconds !== undefined
 
 const isCurrent = (connection: Connection) => connections.get(connection.target) === connection
 
-/** Makes the next command open a new connection. Running scripts continue on the old one, in case it recovers. */
+/** Stops using a connection: the next command opens a new one. Scripts that are running on it continue, since it may
+ * recover. */
 function forget(connection: Connection): void {
   if (isCurrent(connection)) connections.delete(connection.target)
   for (const shell of connection.idle.splice(0)) shell.end()
@@ -298,13 +313,15 @@ function forget(connection: Connection): void {
 const lostConnection =
   '\nThe connection to the SSH host was lost. What ran there may have finished all the same, or still run.'
 
-/** Returns the error for a host that does not respond. The text is the same for all commands and timeouts. */
+/** Returns the error for an SSH host that does not respond. The user sees the same text whichever command or time limit
+ * has failed. */
 export function unresponsiveHostError(): CommandError {
   const sentence = 'The SSH host does not answer. Check the network and the VPN, then try again.'
   return new CommandError(sentence, { code: SSH_FAILED, limit: 'time', stdout: '', stderr: sentence })
 }
 
-/** Waits until a shell has read its login files and all earlier input. Rejects after the given number of seconds. */
+/** Waits until a shell has run the host's login files and read all earlier input. Rejects after the given number of
+ * seconds. */
 async function answer(connection: Connection, shell: Shell, seconds: number): Promise<void> {
   let isUnresponsive = false
   const ask = (output: OutputListener) => ({
@@ -325,8 +342,8 @@ async function answer(connection: Connection, shell: Shell, seconds: number): Pr
 }
 
 async function openShell(connection: Connection): Promise<Shell> {
-  // The first shell connects, and the others then share its connection. They wait for three seconds at most, in case
-  // the host has problems.
+  // The first shell opens the connection, and the others share it. So they wait for the first one, but three seconds at
+  // most, in case it got stuck.
   if (connection.first && !hasWorked(connection))
     await Promise.race([connection.first, pause(3000, undefined, { ref: false })])
   const open = async () => {
@@ -354,7 +371,8 @@ async function addShell(connection: Connection): Promise<void> {
       return openNeeded(connection)
     } catch (error) {
       const isNeeded = connection.waiting.length >= connection.opening
-      // Hosts refuse some connections while many are being opened. Meanwhile a running shell may become free.
+      // Hosts refuse some connections while many are being opened. So wait and retry. A running script may also end
+      // meanwhile, and leave its shell to the next one.
       if (isNeeded && hasWorked(connection) && isCurrent(connection) && tries < MAX_REFUSED) {
         await pause(tries * 300 * (0.5 + Math.random()))
         continue
@@ -369,14 +387,15 @@ function openNeeded(connection: Connection): void {
   if (connection.opening < Math.min(connection.waiting.length, MAX_OPENING)) addShell(connection)
 }
 
-/** Resolves to a new shell, or to one that becomes free earlier, since login files may take long. */
+/** Resolves to a shell that is free for a script: a new one, or that of a script that ends earlier. Opening a new one
+ * can take long because of the host's login files. */
 const nextFreeShell = (connection: Connection) =>
   new Promise<Shell>((serve, fail) => {
     connection.waiting.push({ serve, fail })
     openNeeded(connection)
   })
 
-/** Returns a shell that has just responded, so a script sent to it will reach the host. */
+/** Returns a shell for the next script. It has responded a moment ago, so the script will reach the host. */
 async function acquireShell(target: string): Promise<{ connection: Connection; shell: Shell }> {
   const connection = connectionTo(target)
   const isKnown = hasWorked(connection)
@@ -414,8 +433,8 @@ function markShellIdle(connection: Connection, shell: Shell): void {
   setTimeout(endUnused, IDLE_MS).unref()
 }
 
-/** Rejects unless the host responds now or has just responded. If the user's SSH settings for the host have changed, a
- * new connection is opened with the new settings. */
+/** Rejects unless the SSH host responds, or has responded a moment ago. If the user has changed their SSH settings for
+ * the host, opens a new connection with them. */
 export async function reachHost(target: string): Promise<void> {
   const known = connections.get(target)
   if (known) {
@@ -428,11 +447,12 @@ export async function reachHost(target: string): Promise<void> {
 
 const noEnvironment: HostShellEnvironment = { common: '', own: '' }
 
-/** Hosts whose login files did not finish the last time. */
+/** Hosts whose login files did not end the last time. Their scripts no longer wait for the environment variables. */
 const hostsWithoutAnswer = new Set<string>()
 
-/** Returns shell code that sets the environment of the user's terminal on the host. Login files may take long. Files
- * that never finish delay scripts only for a limited time, and only once. */
+/** Returns shell code that sets the environment variables which the user has in a terminal on the host. The host's
+ * login files may take long to set them, or never end. So scripts wait for a limited time. If the files did not end
+ * the last time, scripts do not wait. */
 function shellEnvironmentOf(connection: Connection): Promise<HostShellEnvironment> {
   const patience = hostsWithoutAnswer.has(connection.target) ? 0 : hostTimeouts.shellEnvironment * 1000
   connection.shellEnvironment ??= { until: Date.now() + patience, settings: askHostShell(connection) }
@@ -457,15 +477,16 @@ async function askHostShell(connection: Connection): Promise<HostShellEnvironmen
   return settings ?? noEnvironment
 }
 
-/** Runs a script on a host like a local program. Login files can take a second, so shells stay open for the next
- * script, and spare ones are opened in advance. Callers can therefore make any number of requests, each of which costs
- * one round trip. Concurrent requests get a shell each. An attached script ends with the connection. Its shell is not
- * reused, since processes that the script leaves behind may still print. */
+/** Runs a script on an SSH host. It is used like a program on this machine: any number can run at the same time.
+ * Opening a shell can take a second because of the host's login files. So shells are kept for the next script, and
+ * spare ones are opened in advance. If `isAttached` is true, the script ends when the connection is lost. Its shell is
+ * not used again, because processes that the script has left behind may still print there. */
 export function startOnHost(target: string, script: string, output: OutputListener, isAttached = false) {
   let shell: Shell | undefined
   let ended = false
   const work = async () => {
-    // Start reading the environment first. Otherwise its shell would be opened after the one for the script.
+    // Begin to read the environment variables before the shell for the script is opened. Otherwise the script would
+    // have to wait for two shells, one after the other.
     void shellEnvironmentOf(connectionTo(checkedSshTarget(target)))
     const taken = await acquireShell(target)
     const { connection } = taken
@@ -481,8 +502,9 @@ export function startOnHost(target: string, script: string, output: OutputListen
     const code = await shell.run(settings + script, output, { isAttached, withOtherGroups: isAttached })
     const isUnsure = code === SSH_FAILED
     if (isUnsure) output.stderr(Buffer.from(lostConnection))
-    // Open a new connection after a missing program: the user will install it, and new login files may change the
-    // search path. Agents often try programs that do not exist, so for them only older connections are replaced.
+    // Exit code 127 means that a program is missing. The user will install it, which may change the search path, and
+    // only a new connection gets the new path. Agents often try programs that do not exist, so a recent connection is
+    // kept for them.
     if (code === 127 && !(isAttached && Date.now() - connection.since < MIN_RENEWAL_MS)) forget(connection)
     if (isAttached) shell.end()
     else releaseShell(connection, shell)

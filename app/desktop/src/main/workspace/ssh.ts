@@ -11,12 +11,12 @@ import {
 import { shellQuoteForRemoteCommand } from './shell-quote.ts'
 import { reachHost, SSH_FAILED, startOnHost, unresponsiveHostError } from './ssh-shells.ts'
 
-/** True if the connection failed before the result of a remote command arrived. Whether the command did anything is
- * then unknown. */
+/** True if the connection to an SSH host failed before the result of a command arrived. The command may have run or
+ * not. */
 export const isUnreachable = (error: unknown): boolean =>
   error instanceof CommandError && error.code === SSH_FAILED
 
-/** Runs a shell script on the host. The script stops at its first failing command. */
+/** Runs a shell script on an SSH host, and returns its output. The script stops at the first command that fails. */
 export async function runSshScript(
   target: string,
   script: string,
@@ -30,7 +30,7 @@ export async function runSshScript(
   return { stdout: stdout.toString('utf8'), stderr }
 }
 
-/** Reports a timeout as an unresponsive host: for the user they are the same. */
+/** Reports a timeout in the same way as a host that does not respond: for the user there is no difference. */
 function throwIfUnresponsive(error: unknown): never {
   throw error instanceof CommandError && error.limit === 'time' ? unresponsiveHostError() : error
 }
@@ -58,16 +58,17 @@ export const runSshCommand = (
   options?: FollowOptions,
 ): Promise<CommandOutput> => runSshScript(target, execScript, commandArgs(cwd, command, args), options)
 
-/** A command that an agent runs on a host. */
+/** Command that an agent runs on its task's SSH host. */
 export interface AttachedCommand {
   cwd: string
-  /** A program with its arguments, or a command line for the user's shell. */
+  /** Either a program with its arguments, or a command line for a shell. */
   command: readonly string[] | string
-  /** Standard input, escaped for `printf %b` in single quotes. */
+  /** Standard input of the command, escaped for `printf %b` in single quotes. */
   input: string
 }
 
-/** Starts a command that ends when the connection is lost. By default, hosts let a command continue. */
+/** Starts a command on an SSH host, and ends it when the connection is lost. Other commands continue on the host in
+ * this case. */
 export function startAttachedCommand(
   target: string,
   { cwd, command, input }: AttachedCommand,
@@ -79,12 +80,13 @@ export function startAttachedCommand(
   return startOnHost(target, script, output, true)
 }
 
-/** Runs a command line in bash, since agents write for bash and a host's `sh` is often another shell. The settings of
- * the login files are already known, and some of these files start another shell or print text. bash would read
- * `.bashrc` over SSH, but not at the second shell level. */
+/** Shell code that runs a command line in bash. Agents write for bash, and the `sh` of a host is often another shell.
+ * `SHLVL=1` keeps bash from reading `.bashrc`, as it otherwise does over SSH: its variables are already set, and some
+ * of these files start another shell or print text. */
 const userShell = '{ export SHLVL=1; exec "$(command -v bash || command -v sh)" -c "$1"; }'
 
-/** Returns advice for the user about a failed connection, or the message of the remote command. */
+/** Returns the message for a failed SSH command: advice if the connection failed, otherwise what the command has
+ * printed. */
 export function formatSshError(error: unknown): string {
   if ((error as NodeJS.ErrnoException | undefined)?.code === 'ENOENT')
     return 'SSH client was not found on this computer. Install OpenSSH or use the Quillmere Windows package that includes Git for Windows.'

@@ -18,7 +18,8 @@ import {
 const folder = mkdtempSync(join(tmpdir(), 'work-'))
 const tree = join(folder, 'tree')
 mkdirSync(tree)
-/** Another path to the same folder. Windows lets few users create links, but ignores letter case. */
+/** `link` is another path to the same folder. Few Windows users can create links, but there the name in upper case
+ * leads to the same folder. */
 const isWindows = process.platform === 'win32'
 const link = isWindows ? tree.toUpperCase() : join(folder, 'link')
 if (!isWindows) symlinkSync(tree, link)
@@ -28,7 +29,7 @@ type Kind = 'agent' | 'chat' | 'git' | 'fetch' | 'setup'
 const operation = { title: 'Sync & Push' } as TaskOperation
 const failed = (error: string) => ({ ok: false, steps: [], error })
 
-/** Starts a job that ends when the test calls `end`. */
+/** Starts a job that runs until the test calls `end`. */
 function begin(kind: Kind, scope: JobScope) {
   const cancel = new AbortController()
   let end = () => {}
@@ -68,7 +69,7 @@ function begin(kind: Kind, scope: JobScope) {
   return { end, events, cancel, refusal, result }
 }
 
-/** Acknowledges all finished jobs, as the page does, and returns their errors. */
+/** Acknowledges all finished jobs, as the page does after it has stored their results. Returns their errors. */
 const takeAll = () => listJobs().map(({ id, result }) => acknowledgeJob(id) && (result?.error ?? ''))
 
 const soon = () => new Promise((done) => setImmediate(done))
@@ -87,13 +88,13 @@ test.each<[Kind, Kind, string, JobScope?]>([
   ['fetch', 'agent', ''],
   ['setup', 'git', setupThere],
   ['setup', 'agent', 'waits'],
-  // Another task or a chat in the same folder.
+  // The second job belongs to another task, or to a chat, in the same folder.
   ['agent', 'git', agentThere, { taskId: 'b', path: link }],
   ['git', 'agent', 'waits', { taskId: 'b', path: `${tree}/` }],
   ['agent', 'chat', 'waits', { taskId: 'chat', path: tree }],
   ['chat', 'git', agentThere, { taskId: 'b', path: tree }],
   ['chat', 'chat', '', { taskId: 'b', path: tree }],
-  // Another folder or host.
+  // The second job uses another folder, or the same path on an SSH host.
   ['agent', 'git', '', { taskId: 'b', path: folder }],
   ['agent', 'git', '', { taskId: 'b', path: tree, location: ssh }],
   ['agent', 'git', '', { taskId: 'b' }],

@@ -15,8 +15,8 @@ import type { LocatedPath } from '../location.ts'
 import { backUpWorktree } from './backup.ts'
 import { requireTaskWorktreePath } from './task-worktree.ts'
 
-/** Aborts the paused operation of a worktree, which restores its branch. Work that was done since the operation began
- * is saved under a backup ref. */
+/** Aborts the paused operation, for example a rebase that stopped at conflicts. That restores the branch. The current
+ * files are saved under a backup ref first. */
 export function abortGitOperation({ taskBinding }: TaskWorkspaceRequest): Promise<GitOperationResult> {
   let operationState: GitOperationState | undefined
   const describe = (_: unknown, message: string) => ({
@@ -42,8 +42,9 @@ export function abortGitOperation({ taskBinding }: TaskWorkspaceRequest): Promis
   })
 }
 
-/** Adds the new files that Git wrote before it gave up to the index, so that the abort removes them. Only files that
- * are still the same as in the target are added. All others were written since, and stay. */
+/** Prepares the abort of a checkout that Git has not finished. The files that Git has written there are untracked, and
+ * the abort would leave them behind. So they are added to the index. If the user has changed such a file since, it
+ * differs from `target`, and is left alone. */
 async function trackArrivedFiles(worktree: LocatedPath, target = 'HEAD'): Promise<void> {
   await gitChangeAt(worktree, ['reset', '--quiet'])
   const raw = ['--raw', '-z', '--no-renames', '--no-abbrev', '--diff-filter=A']

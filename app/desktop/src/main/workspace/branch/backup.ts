@@ -4,7 +4,7 @@ import type { LocatedPath } from '../location.ts'
 import { onIndexCopy } from './index-copy.ts'
 import { taskBranchBackupRef } from './plans.ts'
 
-/** Saves a commit, by default HEAD, under a backup ref before an operation removes it from its branch. */
+/** Saves a commit (HEAD by default) under a backup ref, before an operation removes the commit from its branch. */
 export async function backUpHead(
   worktree: LocatedPath,
   taskId: string | undefined,
@@ -15,7 +15,8 @@ export async function backUpHead(
   await gitAt(worktree, ['update-ref', backupRef, commit])
 }
 
-/** Sets an author, because the user may not have configured one. */
+/** Shell script that saves the worktree as commits, and sets the ref `$1` to them. It sets an author, because Git
+ * cannot commit without one and the user may not have configured any. */
 const backUpScript = `export GIT_AUTHOR_NAME=Quillmere GIT_AUTHOR_EMAIL=backup@localhost &&
   export GIT_COMMITTER_NAME=Quillmere GIT_COMMITTER_EMAIL=backup@localhost &&
   parent=HEAD &&
@@ -26,9 +27,9 @@ const backUpScript = `export GIT_AUTHOR_NAME=Quillmere GIT_AUTHOR_EMAIL=backup@l
   commit=$(git commit-tree -p "$parent" -m Worktree "$tree") &&
   git update-ref "$1" "$commit"`
 
-/** Saves HEAD and, in commits on top of it, the staged files and all tracked files of the worktree. Also saves new
- * files that are in the way of files of `target`, to which the worktree returns: Git before 2.34 overwrites them.
- * Returns the backup ref. */
+/** Saves HEAD under a backup ref. Commits on top of it contain the staged files and all tracked files of the worktree.
+ * `target` is the commit to which the worktree is about to change: untracked files at paths that it contains are
+ * saved, too, because Git before 2.34 overwrites them. Returns the backup ref. */
 export async function backUpWorktree(
   worktree: LocatedPath,
   taskId: string | undefined,

@@ -4,7 +4,8 @@ import { pushStep, stoppable } from '../git/steps.ts'
 import type { LocatedPath } from '../location.ts'
 import { isAbortError } from '../process.ts'
 
-/** Commits what is staged. The commit can be stopped until it exists, such as during a hook. */
+/** Commits what is staged. Until Git has created the commit, for example while a hook is running, the user can stop
+ * it. */
 export async function commitStaged(worktree: LocatedPath, message: string): Promise<void> {
   const head = () => gitQuery(worktree, ['rev-parse', '--verify', '--quiet', 'HEAD']).catch(() => undefined)
   const before = await head()

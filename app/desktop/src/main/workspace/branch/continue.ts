@@ -8,8 +8,8 @@ import type { LocatedPath } from '../location.ts'
 import { backUpHead } from './backup.ts'
 import { commitStaged } from './commit-staged.ts'
 
-/** Continues a paused operation. What is staged becomes part of the commit at which the operation stopped, with that
- * commit's own message. */
+/** Continues a paused operation. If it stopped at a commit, the staged changes are committed with the message of that
+ * commit. */
 export async function continueOperation(
   worktree: LocatedPath,
   taskId: string | undefined,
@@ -18,7 +18,7 @@ export async function continueOperation(
   message: string,
 ): Promise<void> {
   const { kind, command = kind, originalHead } = paused
-  // When a rebase ends, its branch no longer contains the old commits.
+  // At the end of the rebase, the branch will no longer contain its old commits, so back them up.
   if (kind === 'rebase' && originalHead) await backUpHead(worktree, taskId, originalHead)
   pushStep('info', `Continuing ${gitOperationLabel(kind).toLowerCase()}...`, 'creating-worktree')
   const go = (how: '--continue' | '--skip') => gitChangeAt(worktree, [command, how])
@@ -26,7 +26,8 @@ export async function continueOperation(
 
   if (!isStaged) return void (await go(leavesOutNothing(paused) ? '--continue' : '--skip'))
   if (paused.message) {
-    // Git itself would remove every line that begins with "#" as a comment, such as "#42 Mend the login".
+    // Commit here, with `-m`. `--continue` would remove each line that begins with "#" as a comment, for example "#42
+    // Mend the login".
     await commit(withoutConflictList(paused.message))
     if (await readGitOperationState(worktree)) await go('--continue')
     return
@@ -34,7 +35,7 @@ export async function continueOperation(
   try {
     await go('--continue')
   } catch (error) {
-    // Between two commits of a rebase, Git does not commit staged changes by itself.
+    // If a rebase stopped between two commits, `--continue` refuses while changes are staged. Commit them first.
     const { status } = await readWorktree(worktree)
     const isStuck = kind === 'rebase' && conflictedPaths(status).length === 0
     if (!isStuck || status.entries.every(isInsideSubmodule)) throw error
@@ -43,9 +44,9 @@ export async function continueOperation(
   }
 }
 
-/** True if an operation can continue although nothing has changed. Otherwise Git has to be told to skip the commit at
- * which it stopped, since that has become empty. A patch that did not apply is never skipped here: that is up to the
- * user. */
+/** True if `--continue` works although nothing is staged. Otherwise the commit at which the operation stopped has
+ * become empty, and Git requires `--skip`. A patch that did not apply (`git am`) is never skipped here: the user
+ * decides about that. */
 const leavesOutNothing = ({ kind, command, target, message }: GitOperationState) =>
   command === 'am' || (kind === 'rebase' ? message !== undefined : target === undefined)
 

@@ -13,11 +13,12 @@ import { changedSubmodules, submoduleArgs, updateSubmodules } from './submodules
 
 /** How a detached HEAD relates to a branch. */
 interface Detached {
-  /** True if the branch can be moved to HEAD: all commits that it lacks were made here, on top of the branch. This
-   * excludes a checked-out tag or a colleague's commit. It also excludes commits that another ref contains, since they
-   * would be pushed with the task, and commits that the branch once had, since they were removed from it. */
+  /** True if the branch can be moved to HEAD. Each commit that the branch lacks must have been made in this worktree,
+   * on top of the branch. It must not be in another branch or tag, or it would be pushed with this task. And it must
+   * not have been removed from the branch earlier. */
   isOnTop: boolean
-  /** True if a branch, remote branch or tag contains the commit, so nothing is lost when the worktree leaves it. */
+  /** True if another branch, a remote branch or a tag contains HEAD, so that no commit is lost when the worktree leaves
+   * it. */
   isHeld: boolean
 }
 
@@ -43,24 +44,25 @@ export async function inspectDetachedHead(
       beside.length === onlyHere?.length &&
       beside.length === neverHeld?.length &&
       outputLines(beside).every((id) => made.has(id)),
-    // Without the branch, there is nothing to return to.
+    // If the branch does not exist (`missing` is undefined), the worktree cannot return to it.
     isHeld: onlyHere === '' && missing !== undefined,
   }
 }
 
-/** Lists the commits of HEAD that neither a branch nor any of its former heads contains. */
+/** Lists the commits of HEAD that the branch `$1` has never contained, according to its reflog. */
 const neverHeldScript = `{ echo "^$1"; git log -g --format=^%H "$1" --; } |
   git rev-list --ignore-missing --stdin HEAD`
 
-/** Returns a worktree from a detached HEAD to a branch, with everything that is in it. On a detached HEAD, commits,
- * rebases and pushes would not affect the branch. Commits that cannot be moved to the branch are saved. Returns their
- * backup ref. */
+/** Checks out a branch in a worktree with a detached HEAD, and keeps uncommitted changes. On a detached HEAD, commits,
+ * rebases and pushes would not affect the branch. If new commits cannot be moved to the branch, they are saved under a
+ * backup ref, which is returned. */
 export async function returnToBranch(
   worktree: LocatedPath,
   taskId: string | undefined,
   branch: string,
-  /** For a branch that is created now: its start, and the arguments that check it out. */
+  /** Ref from which the branch starts, if it is created now. */
   start = `refs/heads/${branch}`,
+  /** Arguments with which `git checkout` checks the branch out or creates it. */
   checkout = [branch],
 ): Promise<string | undefined> {
   const { isOnTop, isHeld } = await inspectDetachedHead(worktree, taskId, branch, start)
@@ -68,8 +70,8 @@ export async function returnToBranch(
   const go = (...args: string[]) =>
     checkOut('creating-worktree', () => gitChangeAt(worktree, ['checkout', ...args]), isThere)
   if (isOnTop) {
-    // Fails if the user has the branch checked out elsewhere. `checkout -B` would move the branch without updating the
-    // files there.
+    // `git branch --force` fails if the branch is checked out in another worktree. `checkout -B` would move the branch
+    // and leave the old files there.
     await gitChangeAt(worktree, ['branch', '--force', '--no-track', branch, 'HEAD'])
     await go('--quiet', branch)
     return undefined
@@ -84,7 +86,8 @@ export async function returnToBranch(
   try {
     await go('--no-overwrite-ignore', ...checkout)
   } catch (error) {
-    // The changes cannot be committed first, because no branch is checked out.
+    // The user's changes are in the way of the checkout. They cannot be committed first, because no branch is checked
+    // out. So save them, and let Git merge them into the files of the branch.
     if (failureOf(error).kind !== 'in-the-way') throw error
     await backUpWorktree(worktree, taskId, start)
     // `git checkout --merge` does not carry staged changes over.

@@ -25,7 +25,8 @@ import { syncMergeTaskWorkspace } from './sync.ts'
 type Result = GitOperationResult | RemoteBranchList
 const target = { targetRemoteBranch: 'origin/main' }
 
-/** Each operation with the moment at which it is disturbed: while it contacts origin, or in a hook. */
+/** All operations. `moment` is when each is disturbed: while it fetches from origin, or while the named Git hook
+ * runs. */
 const operations = {
   fetch: { work: onBranch(fetchTaskRemoteBranches, 'reads'), moment: 'fetch' },
   rebase: { work: onBranch((input) => syncMergeTaskWorkspace({ ...input, ...target })), moment: 'fetch' },
@@ -63,7 +64,7 @@ function meanwhile({ checkout }: Repository, moment: string, script: string) {
     [moment === 'fetch' ? 'meanwhile' : `hooks/${moment}`]: `#!/bin/sh\n${script}\n${after}\n`,
   })
   chmodSync(file, 0o755)
-  // Git runs this command in a shell, which cannot start a script directly on Windows.
+  // Run the script with `sh`: on Windows, the shell in which Git runs this command cannot start a script directly.
   if (moment === 'fetch') git(checkout, 'config', 'remote.origin.uploadpack', `sh '${file}'`)
   return () => {
     rmSync(file)
@@ -71,7 +72,7 @@ function meanwhile({ checkout }: Repository, moment: string, script: string) {
   }
 }
 
-/** Creates a task with a commit of its own. A colleague has pushed to its target since. */
+/** Creates a task whose branch has one commit. A colleague has then pushed another one to its target. */
 function repositoryFor(name: Name): Repository {
   const repository = taskWorktree({ 'a.txt': 'one\n', 'b.txt': 'one\n' })
   commitAll(repository.worktree, 'Mine', { 'mine.txt': 'mine\n' })
@@ -87,12 +88,12 @@ const heads = ({ origin, worktree }: Repository) => ({
   main: git(origin, 'rev-parse', 'main'),
 })
 
-/** Checks that the result of an operation matches the actual state. */
+/** Checks that the branches are in the state that the result of the operation reports. */
 function expectTruth(name: Name, repository: Repository, before: ReturnType<typeof heads>, result: Result) {
   const now = heads(repository)
   const pushes = ['sync and push', 'push', 'force push'].includes(name)
   if (!result.ok) {
-    // The push has already updated the task branch before its hook runs.
+    // A push first brings the task's branch up to date, before the hook runs. So the branch may have changed.
     if (name !== 'push') expect(now.task).toBe(before.task)
     if (!('isUnsure' in result && result.isUnsure)) expect(now.main).toBe(before.main)
   } else if (pushes) expect(now.main).toBe(now.task)
@@ -106,7 +107,7 @@ interface Event {
   /** Runs in the test process while the script is running. */
   act?(id: string): void
   afterwards?(): void
-  /** Expected error of each operation, undefined if it succeeds. */
+  /** Expected error of each operation, or undefined if the operation is expected to succeed. */
   told: Partial<Record<Name, string | undefined>>
 }
 
@@ -256,8 +257,8 @@ test.skipIf(sshMissing)('a stop ends everything on an SSH host, too', async () =
 const messages = ({ steps = [] }: Result) => steps.map(({ message }) => message).join('\n')
 const subjects = (path: string) => git(path, 'log', '--format=%s').split('\n')
 
-/** Creates a task from a main branch that ends with the commit "Secret". `takeOff` lets a colleague remove that
- * commit. */
+/** Creates a task from a main branch whose last commit is "Secret". The returned `takeOff` removes that commit from
+ * main on origin, as a colleague would. */
 function withSecretTakenOff(change: (colleague: string) => void) {
   const repository = taskWorktree()
   const { origin, checkout, worktree } = repository
@@ -286,14 +287,14 @@ test('what a colleague takes off a branch does not come back, and what the task 
   commitAll(worktree, 'Mine', { 'mine.txt': '' })
   await commitTaskWorkspace(input)
   repository.takeOff()
-  // After another fetch, the remote-tracking ref no longer contains the removed commit.
+  // A second fetch updates the remote-tracking ref, so that it no longer contains the removed commit.
   git(worktree, 'fetch', '-q')
   const result = await syncMergeTaskWorkspace(input)
   expect(result).toMatchObject({ ok: true, commits: { rebased: [{ subject: 'Mine' }] } })
   expect(messages(result)).toMatch(/No longer on origin\/main, and left out: \w+ Secret\./)
   expect(subjects(origin)).toEqual(['Mine', 'Other', 'First'])
 
-  // Commits of the task itself may also be removed from main. They stay in the task.
+  // If a colleague removes the task's own commits from main, the task keeps them.
   const colleague = clone(origin)
   git(colleague, 'push', '-q', '--force', 'origin', 'HEAD~1:main')
   commitAll(worktree, 'More', { 'more.txt': '' })
@@ -349,7 +350,7 @@ test.each(['main', 'task'])(
     expect(await forcePushTaskWorkspace(own)).toMatchObject({ ok: true })
     expect(git(origin, 'log', '-1', '--format=%s', 'task')).toBe('Mine')
 
-    // A colleague's commit is not replaced, even if it is on top of replaced ones.
+    // A commit that a colleague has pushed to the branch is kept, even if it is on top of commits that were replaced.
     const colleague = clone(origin)
     git(colleague, 'checkout', '-q', 'task')
     commitAll(colleague, 'Theirs', { 'theirs.txt': '' })
@@ -373,7 +374,7 @@ test('Force Push is advised where all that it replaces came from the task, whate
   git(worktree, 'reflog', 'expire', '--expire=now', '--expire-unreachable=now', '--all')
   expect((await syncMergeTaskWorkspace(own)).error).toContain('Use Force Push to replace them.')
 
-  // The branch was replaced by mistake, and then restored.
+  // The user replaces the branch by mistake, and then restores it.
   const mine = git(worktree, 'rev-parse', 'HEAD')
   const develop = { taskBinding: bindingOf(worktree), targetRemoteBranch: 'origin/develop' }
   commitAll(colleague, 'Later', { 'later.txt': '' })
@@ -386,7 +387,7 @@ test('Force Push is advised where all that it replaces came from the task, whate
 
 test('of tasks that push to one branch at the same moment every one arrives', async () => {
   const { origin, checkout, worktree } = taskWorktree()
-  // The delay lets other pushes arrive after a task has compared its branch with main.
+  // The delay lets other tasks push after a task has compared its branch with main.
   writeFiles(origin, { 'hooks/pre-receive': '#!/bin/sh\nsleep 0.3\n' })
   chmodSync(join(origin, 'hooks/pre-receive'), 0o755)
   const names = ['task', 'two', 'three', 'four', 'five']
@@ -407,7 +408,7 @@ test('of tasks that push to one branch at the same moment every one arrives', as
 const overtaken = 'Somebody else has pushed to origin/main meanwhile. Try again.'
 const mainRef = 'update-ref refs/heads/main'
 
-/** What somebody else does during a push, on origin or in the worktree. */
+/** What somebody else does while a push is running, as Git arguments, and the error that the push then returns. */
 test.each([
   ['pushes a commit', `${mainRef} later`, undefined],
   ['pushes, and another one takes a commit off', `${mainRef} other`, overtaken],
@@ -425,7 +426,7 @@ test.each([
   commitAll(colleague, 'Later', { 'later.txt': '' })
   git(colleague, 'push', '-q', 'origin', 'later', 'other')
   commitAll(worktree, 'Mine', { 'mine.txt': '' })
-  // Git sets variables for its hooks that point to its own repository.
+  // Git sets variables for its hooks that point to the hook's repository. Unset them, to change another one.
   const script = `unset $(git rev-parse --local-env-vars); worktree='${worktree}'
     mkdir '${origin}/once' 2>/dev/null && cd '${origin}' && git ${deed}; exit 0`
   meanwhile(repository, 'pre-push', script)
@@ -447,7 +448,7 @@ test('quitting stops what waits for a hook, and waits for what moves files', asy
     },
     told: { commit: 'Operation cancelled.' },
   })
-  // Otherwise quitting would also stop the next operation.
+  // Wait until quitting has finished. Otherwise it would also stop the next operation.
   await ended
 
   const hold = holdCheckouts()

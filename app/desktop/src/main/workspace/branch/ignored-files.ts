@@ -2,8 +2,8 @@ import { formatPathList } from '@quillmere/domain/text'
 import { gitQuery } from '../git/run.ts'
 import type { LocatedPath } from '../location.ts'
 
-/** Git commands that list the files a target would add, and the ignored files of the worktree. Folders in which
- * everything is ignored are listed as one entry. */
+/** Git commands that list the files which a checkout of `target` would add, and the ignored files of the worktree. A
+ * folder in which everything is ignored is one entry. */
 export const ignoredFilesArgs = (target: string) => [
   ['diff', '--name-only', '--no-renames', '--diff-filter=A', '-z', 'HEAD', target, '--'],
   ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z'],
@@ -11,8 +11,8 @@ export const ignoredFilesArgs = (target: string) => [
 
 const names = (output: string | undefined) => output?.split('\0').filter(Boolean) ?? []
 
-/** Fails if the target tracks files that are ignored here, such as `.env`: Git would overwrite them without a warning.
- * Takes the output of `ignoredFilesArgs`. */
+/** Fails if the target commit contains a file that is ignored in the worktree, such as `.env`: Git would overwrite the
+ * worktree's file without a warning. The last parameter is the output of `ignoredFilesArgs`. */
 export async function assertNoIgnoredFileLost(
   worktree: LocatedPath,
   target: string,

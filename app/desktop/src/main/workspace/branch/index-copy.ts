@@ -1,8 +1,8 @@
 import { shellScriptArgs } from '../git/run.ts'
 
-/** Returns Git arguments that run a shell script on a copy of the worktree's index. The real index keeps its conflicts
- * and flags. A copy that a killed command has left behind is never reused. The copy keeps the modification time of the
- * index, by which Git detects files that changed right after they were staged. */
+/** Returns Git arguments that run a shell script on a copy of the worktree's index, so that the real index keeps its
+ * conflicts and flags. Each run has a new copy: one left behind by a killed command is never reused. `cp -p` keeps the
+ * modification time, by which Git detects files that changed right after they were staged. */
 export const onIndexCopy = (script: string, ...args: string[]): string[] => [
   ...shellScriptArgs(
     'index-copy',

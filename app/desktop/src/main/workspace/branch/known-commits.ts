@@ -5,24 +5,28 @@ import { shellScriptArgs } from '../git/run.ts'
 import type { LocatedPath } from '../location.ts'
 import { safeGitRefSegment } from './plans.ts'
 
-/** What is known about a task's commits. Git's reflogs also contain this, but expire after some weeks. */
+/** Where the commits of a task come from. This is read from Git's reflogs, and stored for each task because reflogs
+ * expire after some weeks. */
 export interface KnownCommits {
   /** IDs of the commits that were made in the task's worktree, by the user or an agent. */
   made: ReadonlySet<string>
-  /** IDs of the commits of one branch of origin on which the task has been based. */
+  /** IDs of commits from which the task's branch started, or onto which it was rebased. Only those of one branch of
+   * origin: the one that was passed to `knownCommits`. */
   taken: string[]
-  /** Names of the branches of origin on which the task has been based. */
+  /** Names of the branches of origin that the task's branch started from or was synced with. */
   syncedBranches: string[]
-  /** Returns the former heads of a local branch, from the time when the worktree was on it. */
+  /** Returns the commits at which a local branch has been while it was checked out in the task's worktree. */
   heldBy: (branch: string) => string[]
 }
 
-/** Path of the file with the known commits of a task, for shell scripts whose first argument is the task. */
+/** Path of the file in which `KnownCommits` is stored for a task. For shell scripts whose first argument is the task's
+ * ID. */
 export const commitsFile = '$(git rev-parse --git-common-dir)/quillmere/commits/$1'
 
-/** Prints a line for each known commit, and stores the lines in a file of the repository if that is writable.
- * Fast-forwards are left out, since they create no commit. If Git keeps no reflogs, nothing tells who made a commit of
- * origin. The script has no backslashes, because Git for Windows changes them. */
+/** Shell script that reads from Git's reflogs where commits come from. It adds that to what the task's file contains,
+ * and prints everything. If the file is not writable, it only prints. Fast-forwards are left out, since they create no
+ * commit. The branch of origin is recorded only if HEAD has a reflog: without one, nobody can tell which commits were
+ * made in this worktree. The script has no backslashes, because Git for Windows changes them. */
 const script = `export LC_ALL=C
   file=${commitsFile}
   lines=$({
@@ -39,8 +43,8 @@ const script = `export LC_ALL=C
   { mkdir -p "\${file%/*}" && echo "$lines" > "$file.$$" && mv "$file.$$" "$file"; } 2>/dev/null
   echo "$lines"`
 
-/** Reads what is known about a task's commits, and adds what Git knows now. Call this before a push, and before a fetch
- * updates the branch of origin. */
+/** Reads where the commits of a task come from. Call this before a push, and before a fetch updates the branch of
+ * origin: afterwards, Git no longer knows from which commit of that branch the task started. */
 export async function knownCommits(
   worktree: LocatedPath,
   taskId: string | undefined,
@@ -63,11 +67,11 @@ interface Commit extends GitCommitSummary {
   parents: string[]
 }
 
-/** Git arguments that list all commits of a range, newest first, for `ownCommits`. */
+/** Git arguments that list all commits of a range, newest first. `ownCommits` parses their output. */
 export const commitsArgs = (range: string) => ['log', '--format=%H%x09%P%x09%h%x09%s', range, '--']
 
-/** Splits the commits that a branch has and its target lacks. `own` are the task's own commits. `leftOut` only came
- * from the target, from which they were removed since. */
+/** Splits the commits that the task's branch has and its target on origin lacks. `own` are the task's own commits.
+ * `leftOut` were once on the target and have been removed there since, for example by a force push. */
 export function ownCommits(output: string, known: KnownCommits, forkPoint: string) {
   const commits = output
     .split('\n')
@@ -78,7 +82,7 @@ export function ownCommits(output: string, known: KnownCommits, forkPoint: strin
     })
   const byId = new Map(commits.map((commit) => [commit.id, commit]))
   const wereThere = new Set<string>()
-  // If nothing is known, all commits count as the task's own.
+  // If no earlier commit of the target is known, all commits count as the task's own.
   const next = known.taken.length > 0 ? [forkPoint, ...known.taken] : []
   for (let id = next.pop(); id !== undefined; id = next.pop()) {
     if (!byId.has(id) || wereThere.has(id)) continue
@@ -90,7 +94,8 @@ export function ownCommits(output: string, known: KnownCommits, forkPoint: strin
   return { own, leftOut: commits.filter((commit) => !isOwn(commit)), ownBase: baseOf(own, commits[0]) }
 }
 
-/** Returns the parent of a series of commits, or undefined if there are other commits between them. */
+/** Returns the parent of the oldest commit in `row` (newest first). Returns undefined unless these are the newest
+ * commits of the branch, without others between them. */
 function baseOf(row: Commit[], head: Commit | undefined): string | undefined {
   const [first] = row
   if (!first) return head?.id

@@ -20,7 +20,7 @@ appendFileSync(process.env.GIT_CONFIG_GLOBAL!, '[protocol "file"]\n allow = alwa
 /** Runs a Git command that must stop at conflicts. */
 const stops = (cwd: string, ...args: string[]) => expect(() => git(cwd, ...args), args.join(' ')).toThrow()
 
-/** Another developer changes main on origin. */
+/** Pushes a commit to main on origin, as another developer would. */
 function theirs({ origin }: Repository, files: Record<string, string>, message = 'Theirs') {
   const other = clone(origin)
   commitAll(other, message, files)
@@ -32,7 +32,8 @@ function addSubmodule({ worktree }: Repository, name: string) {
   commitAll(worktree, `Add ${name}`)
 }
 
-/** States in which a task's repository can be. Each function creates its state on a branch "task" that origin lacks. */
+/** States in which a task's repository can be. Each function creates one on the branch "task", which origin does not
+ * have yet. */
 const repositories: Record<string, (repository: Repository) => void> = {
   'a merge that mends': (repository) => {
     const { worktree } = repository
@@ -171,7 +172,8 @@ const repositories: Record<string, (repository: Repository) => void> = {
   },
 }
 
-/** Returns the user's refs and files outside of the task, and the settings of the repository. */
+/** Returns what an operation on the task must not change: the user's other refs, the files of their checkout, and the
+ * repository's settings. */
 const usersOwn = ({ checkout }: Repository) => ({
   refs: git(checkout, 'for-each-ref', '--format=%(objectname) %(refname)')
     .split('\n')
@@ -182,7 +184,7 @@ const usersOwn = ({ checkout }: Repository) => ({
     .filter((setting) => !setting.startsWith('branch.task.')),
 })
 
-/** Checks that a new clone of origin contains everything that was pushed. */
+/** Checks that somebody who clones origin gets the pushed commit, including the files of its submodules. */
 function expectOthersHaveIt({ origin, worktree }: Repository) {
   const other = clone(origin, '--recurse-submodules')
   expect(git(other, 'rev-parse', 'HEAD')).toBe(git(worktree, 'rev-parse', 'HEAD'))

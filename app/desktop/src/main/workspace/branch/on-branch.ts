@@ -6,8 +6,8 @@ import { runJob } from '../worktree-jobs.ts'
 
 export type ReportOperation = (changes: Partial<TaskOperation>) => void
 
-/** Wraps a Git operation in a job, so that nobody else uses the worktree meanwhile. With "reads", others may use it.
- * The card on the page shows the steps and all changes that the operation reports. */
+/** Runs a Git operation as a job: no agent and no other operation can use the worktree meanwhile. With the access
+ * "reads", others can use it. The page shows the steps that the operation reports. */
 export const onBranch =
   <Input extends TaskWorkspaceRequest, Result extends NonNullable<GitJob['result']>>(
     work: (input: Input, report: ReportOperation) => Promise<Result>,
@@ -15,7 +15,7 @@ export const onBranch =
   ) =>
   async (input: Input): Promise<Result> => {
     const { taskBinding, operation } = input
-    // The operation itself reports that there is no worktree.
+    // Without a worktree there is nothing to lock. The operation itself returns the error.
     if (!taskBinding) return work(input, () => {})
     const { taskId, projectId, workflowId, location } = taskBinding
     const path = bindingWorktreePath(taskBinding)

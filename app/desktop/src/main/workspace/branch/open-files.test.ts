@@ -24,7 +24,7 @@ const refuse = (path: unknown) => {
   if (`${path}`.endsWith('book.xlsx')) throw Object.assign(new Error('busy'), { code: 'EBUSY' })
 }
 
-/** Mocks that fail in the same way as Windows. */
+/** Mocks of file functions that fail as on Windows if another program uses the file `book.xlsx`. */
 const programs = {
   'that has it open': () =>
     vi.mocked(rename).mockImplementation(async (from, to) => {

@@ -4,8 +4,8 @@ import { isOpenElsewhere } from '../../shell/write-file.ts'
 import { gitQuery } from '../git/run.ts'
 import type { LocatedPath } from '../location.ts'
 
-/** Fails if another program has one of the files open. On Windows, Git would notice that only after it has changed
- * other files. */
+/** Fails if another program has one of the files open. On Windows, Git cannot replace such a file, and would notice
+ * that only after it has changed others. */
 export async function assertNoOpenFiles(
   { location, path }: LocatedPath,
   files: string[],
@@ -17,8 +17,8 @@ export async function assertNoOpenFiles(
   if (file) throw new Error(openElsewhere(file, action))
 }
 
-/** Like `assertNoOpenFiles`, for the files that differ in another commit. Git reports success for a checkout even if it
- * could not replace a file. The old content then looks like a change. */
+/** Fails if another program has a file open that differs between HEAD and another commit. On Windows, `git checkout`
+ * reports success even if it could not replace such a file, and the old content then looks like the user's change. */
 export async function assertNoOpenFilesFrom(worktree: LocatedPath, commit: string): Promise<void> {
   const { stdout } = await gitQuery(worktree, [
     'diff',

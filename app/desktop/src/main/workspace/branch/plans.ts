@@ -1,12 +1,13 @@
 import { normalizeOriginRemoteBranch } from '@quillmere/domain/origin-branch'
 
-/** Returns the validated name of a branch of origin, with and without "origin/". */
+/** Validates the name of a branch of origin. Returns it with and without "origin/". */
 export function targetNames(value: string) {
   const targetRemoteBranch = normalizeOriginRemoteBranch(value)
   return { targetRemoteBranch, targetBranch: targetRemoteBranch.slice('origin/'.length) }
 }
 
-/** Returns a new ref that keeps the commits which an operation removes from a branch. These refs are never deleted. */
+/** Returns the name of a new ref for commits that an operation removes from a branch. Such backup refs are never
+ * deleted. */
 export const taskBranchBackupRef = (taskId = '', timestampIso = new Date().toISOString()): string =>
   `refs/quillmere/backups/${safeGitRefSegment(taskId)}/${timestampIso.replace(/\D/g, '')}`
 

@@ -14,7 +14,7 @@ import { targetHeadArgs } from './target.ts'
 
 const stoppedPush = 'Stopped while pushing. What was sent may have arrived all the same.'
 
-/** Thrown if somebody else has pushed first: the branch of origin has changed since it was fetched. */
+/** Thrown if the branch of origin has changed since it was fetched, because somebody else has pushed meanwhile. */
 export class ConcurrentPushError extends Error {
   /** Short ID of the commit that was to be pushed. */
   readonly head: string
@@ -35,12 +35,12 @@ interface PreparedPush {
   /** Short ID of the commit to push. */
   head: string
   known: KnownCommits
-  /** Runs the push. Returns the URL for a pull request if the host has printed one. */
+  /** Runs the push. Returns the URL for creating a pull request if the Git host has printed one. */
   push: (option: string) => Promise<string | undefined>
 }
 
-/** Signs the commits of a local branch, and reads what a push to a branch of origin would add there. Fails if other
- * users could not check out the result. */
+/** Signs the commits of a local branch, and returns what a push to a branch of origin would add there. Fails if a
+ * commit refers to submodule commits that other users could not get. */
 export async function preparePush(
   worktree: LocatedPath,
   taskBinding: TaskWorkspaceBinding | undefined,
@@ -50,7 +50,8 @@ export async function preparePush(
   await signCommits(worktree, taskBinding?.taskId, branch)
   // Push the branch itself: HEAD may change meanwhile.
   const source = `refs/heads/${from}`
-  // Store which commits are the task's own, so that the pushed ones are still recognised after they were rewritten.
+  // Store now which commits are the task's own. If they are rewritten after the push, a later sync still recognises the
+  // pushed ones.
   const remembered = knownCommits(worktree, taskBinding?.taskId, branch)
   const settings = '^(push[.]recursesubmodules|submodule[.]recurse)$'
   const [pointers = '', recursion = '', commits, count, targetHead = '', head, id = ''] = await gitQueryAll(
@@ -83,7 +84,8 @@ export async function preparePush(
     source,
     Array.from(pointers.matchAll(/:\d+ 160000 \w+ \w+ \w+\0([^\0]+)/g), ([, name]) => name!),
   )
-  // If a submodule has commits that are on no remote, the push fails, unless the user has set up Git to push them, too.
+  // If a submodule has commits that are on no remote, nobody else could check it out, so let the push fail. If the user
+  // has set up Git to push submodules, Git pushes these commits first.
   const pushesThem = recursion.includes('push.')
     ? /^push\.\w+ (on-demand|only)$/m.test(recursion)
     : /^submodule\.recurse( true)?$/m.test(recursion)
@@ -106,8 +108,8 @@ export async function preparePush(
   }
 }
 
-/** Fails if a repository inside the worktree was committed without being a submodule. Such an entry is only a pointer
- * to a commit that nobody else can find. */
+/** Fails if the pushed commits contain a folder that is a Git repository but no submodule. Git records only a commit ID
+ * for it, and nobody else knows where to find that commit. */
 async function assertNoBarePointers(
   worktree: LocatedPath,
   source: string,

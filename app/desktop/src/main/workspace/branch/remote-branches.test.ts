@@ -20,7 +20,7 @@ test('the branches of the remotes are listed, their HEAD left out', async () => 
   expect(fetched.steps?.at(-1)).toMatchObject({ message: 'Fetched 4 remote branches.', status: 'ready' })
   expect(await listTaskRemoteBranches({ taskBinding })).toEqual({ ok: true, branches })
 
-  // The default branch comes first, even if the remote had another default branch when it was cloned.
+  // The remote's current default branch comes first, not the one that it had when it was cloned.
   const project = { repositoryUrl: origin, existingRepoPath: worktree }
   git(origin, 'branch', 'new', 'main')
   git(origin, 'symbolic-ref', 'HEAD', 'refs/heads/Feature')

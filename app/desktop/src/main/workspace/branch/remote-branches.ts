@@ -18,8 +18,8 @@ import { formerOriginBranches } from './former-branches.ts'
 import { knownCommits } from './known-commits.ts'
 import { requireTaskWorktreePath } from './task-worktree.ts'
 
-/** Returns the names "<remote>/<branch>" from refs that Git printed, without the HEAD of each remote. Git's own short
- * names differ between its versions. */
+/** Parses full ref names from Git's output into "<remote>/<branch>", and leaves out the HEAD of each remote. Git could
+ * print short names itself, but they differ between its versions. */
 const branchNames = (output: string) =>
   outputLines(output)
     .map((ref) => ref.slice('refs/remotes/'.length))
@@ -56,7 +56,7 @@ export async function listTaskRemoteBranches({
     }
     const current = /^\* \S+ refs\/remotes\/(\S+)$/m.exec(upstreams)?.[1]
     if (current) delete pushedFrom[current]
-    // Run the command again, so that Git's own error is thrown.
+    // If the command failed, run it again, so that Git's own error is thrown.
     const branches = branchNames(refs ?? (await gitQuery(worktree, refsBelow('refs/remotes/origin'))).stdout)
     const known = await knownCommits(worktree, taskBinding?.taskId, taskBinding?.baseBranch ?? '')
     const former = await formerOriginBranches(worktree, taskBinding, known)
@@ -90,7 +90,7 @@ export const fetchTaskRemoteBranches = ({ taskBinding }: TaskWorkspaceRequest): 
     },
   )
 
-/** Lists the branches from which a new task of a project can start, beginning with the default branch. */
+/** Lists the branches from which a new task of a project can start. The default branch comes first. */
 export const listProjectRemoteBranches = (input: ProjectRemoteBranchesRequest): Promise<RemoteBranchList> =>
   listing(async () => {
     const { branches, defaultBranch = 'main' } = input.existingRepoPath?.trim()
@@ -101,8 +101,8 @@ export const listProjectRemoteBranches = (input: ProjectRemoteBranchesRequest): 
     return [...branches.filter(isDefault), ...others].map((name) => `origin/${name}`)
   })
 
-/** Returns the branches of a checkout's remote. If the remote cannot be reached, returns the branches and the default
- * branch that were fetched before. */
+/** Returns the branches of a local checkout's remote. If the remote cannot be reached, returns those known from the
+ * last fetch. */
 async function branchesOfCheckout(path: string, repositoryUrl: string): Promise<RemoteHeads> {
   const here = { kind: 'local' } as const
   const checkout = await resolveWorkspacePath(here, path)

@@ -15,7 +15,7 @@ import { requireTaskWorktreePath } from './task-worktree.ts'
 
 const action = 'Replace Branch'
 
-/** Makes the task branch equal to a branch of origin. Its own commits are saved under a backup ref. */
+/** Makes the task's branch equal to a branch of origin. The task's commits are saved under a backup ref. */
 export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Promise<GitOperationResult> {
   const { taskBinding } = input
   const { targetRemoteBranch, targetBranch } = targetNames(input.targetRemoteBranch)
@@ -40,11 +40,12 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
     await assertNoIgnoredFileLost(worktree, targetRemoteBranch, action, ignoredFiles)
     await backUpHead(worktree, taskBinding?.taskId, 'HEAD', backupRef)
     throwIfStopped()
-    // A fetch can take minutes, and somebody may have gone on working meanwhile.
+    // Check again: the fetch can take minutes, and the user may have changed files meanwhile.
     const { changedSubmodules } = await assertCleanWorktreeForSync(worktree, taskBinding, action)
     pushStep('info', `Replacing task branch content from ${targetRemoteBranch}...`, 'creating-worktree')
-    // In a clean worktree, `--keep` has the same effect as a hard reset, but stops at changes that Git was told to
-    // ignore. It would also stop at files of which only the modification time has changed, so refresh the index first.
+    // In a clean worktree, `--keep` does the same as `--hard`. But it stops at changed files that Git was told to
+    // ignore, instead of overwriting them. It would also stop at a file whose modification time alone has changed, so
+    // refresh the index first.
     await gitChangeAt(worktree, ['update-index', '--ignore-submodules', '--refresh'])
     await moveCleanWorktree(worktree, taskBinding?.taskId, ['reset', '--quiet', '--keep', resetRef], resetRef)
     await storeStoppedPush(worktree)

@@ -35,9 +35,9 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
         )
       await assertNoOpenFiles(worktree, [...filesOf(before), ...before.unchanged], 'reset')
 
-      // Add the untracked files to the index, so that the reset removes them. No file is deleted before the reset
-      // begins. Files that are ignored only by a changed ignore file stay, as do files that were merely removed from
-      // the index.
+      // Add untracked files to the index, so that `git reset` deletes them: if it fails early, no file is lost. Two
+      // kinds of files stay: those that are ignored only because of an uncommitted change of `.gitignore`, and those
+      // that were removed from the index but not from the disk.
       pushStep('info', 'Removing untracked files...', 'creating-worktree')
       const repositories = changedFiles.filter(({ path }) => path.endsWith('/'))
       const others = repositories.map(({ path }) => `:(exclude,literal)${path}`)
@@ -45,7 +45,8 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
       pushStep('info', 'Resetting tracked changes to HEAD...', 'creating-worktree')
       await gitChangeAt(worktree, ['reset', '--quiet', '--hard', 'HEAD'])
 
-      // Git does not reset repositories inside the worktree. They may contain work that was never pushed.
+      // `git reset` leaves alone other Git repositories inside the worktree. They may contain work that was never
+      // pushed.
       const { status } = await readWorktree(worktree)
       const changed = new Set(status.entries.map((entry) => entry.path))
       const left = changedFiles.filter((file) => changed.has(file.path)).map((file) => file.path)
@@ -64,14 +65,16 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
     },
   )
 
-/** Returns the changed files without submodules and inner repositories, which a reset leaves alone. */
+/** Returns the changed files without submodules and other Git repositories inside the worktree: a reset does not touch
+ * those. */
 const filesOf = ({ entries }: WorktreeStatus) =>
   entries.filter(({ path, submodule }) => !submodule && !path.endsWith('/')).map(({ path }) => path)
 
-/** Lists every changed file, including those that Git was told to assume unchanged. */
+/** Lists all changed files, including those that `git update-index --assume-unchanged` hides. */
 const reallyChangedArgs = onIndexCopy('git update-index --ignore-submodules --really-refresh || true')
 
-/** Fails if a reset would also discard changes that were not shown to the user, because Git was told to ignore them. */
+/** Fails if a reset would also discard changes that the user has not seen, because `--assume-unchanged` hides these
+ * files. */
 function assertNoHiddenChanges({ entries, unchanged }: WorktreeStatus, reallyChanged: string): void {
   const listed = new Set([...entries.map(({ path }) => path), ...unchanged])
   const overlooked = Array.from(

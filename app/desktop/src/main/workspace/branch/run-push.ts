@@ -6,7 +6,7 @@ import type { LocatedPath } from '../location.ts'
 import { isAbortError } from '../process.ts'
 import { isUnreachable } from '../ssh.ts'
 
-/** The computer has slept if a timer with the interval `tickMs` fires more than `sleepMs` late. */
+/** The computer counts as having slept if a timer with the interval `tickMs` fires more than `sleepMs` late. */
 export const sleepWatch = { tickMs: 10_000, sleepMs: 10_000 }
 
 const ASK_TIMEOUT_MS = 30_000
@@ -18,8 +18,9 @@ interface Push {
   commit: string
 }
 
-/** Runs a push, and returns its output. The push is complete as soon as the branch of origin has the commit. After the
- * computer has slept or changed networks, Git would wait for minutes for a lost response, and then fail. */
+/** Runs a push, and returns its output. If the computer sleeps or changes networks during the push, Git may miss the
+ * response of origin, wait for minutes and then fail. So after a sleep, and after a failure, this function looks on
+ * origin: if the branch has the commit there, the push has succeeded. */
 export async function runPush(
   worktree: LocatedPath,
   args: string[],
@@ -38,12 +39,13 @@ export async function runPush(
     return (await gitAt(worktree, args, stoppable({ until: arrived.signal }))).stderr
   } catch (error) {
     const isStopped = isAbortError(error) && !arrived.signal.aborted
-    // Do not contact a host that no longer responds.
+    // Do not contact the SSH host again if it has stopped responding.
     if (isStopped || isUnreachable(error) || !(arrived.signal.aborted || (await isThere()))) throw error
   } finally {
     ended.abort()
   }
-  // Update the local ref and settings as Git does after a successful push. If this fails, the next push corrects it.
+  // Git has not recorded the successful push, so update the remote-tracking ref and the upstream as Git would. If this
+  // fails, the next push corrects it.
   const commands = [['update-ref', `refs/remotes/origin/${branch}`, commit]]
   if (args.includes('--set-upstream'))
     for (const [name, value] of Object.entries({ remote: 'origin', merge: `refs/heads/${branch}` }))
@@ -52,8 +54,8 @@ export async function runPush(
   return ''
 }
 
-/** Waits until the computer has slept, then repeats a check until it succeeds. A push is never cancelled because it is
- * silent: a hook may be running the user's tests. */
+/** Waits until the computer has slept, then repeats `ask` until it returns true. A push is not cancelled for taking
+ * long without output: a hook may be running the user's tests. */
 async function whenSlept(ended: AbortSignal, ask: () => Promise<boolean>): Promise<boolean> {
   for (let hasSlept = false; ; ) {
     const begun = Date.now()
@@ -64,6 +66,6 @@ async function whenSlept(ended: AbortSignal, ask: () => Promise<boolean>): Promi
   }
 }
 
-/** Returns the URL for a pull request from the output of a push, if the host has printed one. */
+/** Finds the URL for creating a pull request in the output of a push. Some Git hosts print one. */
 export const pullRequestUrl = (printed: string): string | undefined =>
   /^remote: .*(?:pull|merge) request.*\n(?:remote:\s*\n)?remote:\s+(https?:\/\/\S+)\s*$/im.exec(printed)?.[1]

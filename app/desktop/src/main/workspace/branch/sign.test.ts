@@ -11,7 +11,7 @@ const key = join(emptyFolder(), 'key')
 execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', key])
 
 let task: ReturnType<typeof taskWorktree>
-/** Commits without a signature, like an agent, which has no key. */
+/** Creates a commit without a signature, as an agent does: it has no key. */
 const commitUnsigned = (message: string) => {
   git(task.worktree, 'config', 'commit.gpgSign', 'false')
   const id = commitAll(task.worktree, message, { [message.slice(0, 2)]: '' })
@@ -24,7 +24,7 @@ const push = async () => {
   expect(ok).toBe(true)
   return steps.map(({ message }) => message).join('\n')
 }
-/** Returns the subjects of the commits on origin's branch, with an "S" before those that are signed. */
+/** Returns the subjects of the task's commits on origin, with "S " before each signed one. */
 const pushed = () =>
   git(task.origin, 'rev-list', 'main..task')
     .split('\n')
@@ -51,7 +51,7 @@ test('an agent’s commits are signed before they are pushed, and known as the t
   expect(git(task.worktree, 'status', '--porcelain', '--branch')).toBe('## task...origin/task')
   expect(git(task.worktree, 'for-each-ref', '--format=%(objectname)', 'refs/quillmere')).toBe(head)
 
-  // Signed commits are not signed again, and can be rewritten like any other commit of the task.
+  // Signed commits are not signed again. A rebase may rewrite them like other commits of the task.
   expect(await push()).not.toMatch(/sign/i)
   const other = clone(task.origin)
   git(other, 'checkout', '-q', 'task')
@@ -61,7 +61,7 @@ test('an agent’s commits are signed before they are pushed, and known as the t
   await push()
   expect(pushed().slice(0, 2)).toEqual(['S four', 'Theirs'])
 
-  // An agent does this if it is asked for a single commit.
+  // The agent combines its commits into one, as if the user had asked for that.
   git(task.worktree, 'reset', '-q', '--soft', 'origin/main')
   commitUnsigned('all')
   const { taskBinding } = task

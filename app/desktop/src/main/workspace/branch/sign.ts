@@ -9,8 +9,9 @@ import { backUpHead } from './backup.ts'
 import { commitsFile, knownCommits } from './known-commits.ts'
 import { safeGitRefSegment } from './plans.ts'
 
-/** Signs the commits that origin lacks, if the user's Git is set up to sign: agents have no keys. Signing rewrites
- * commits. So commits of others stay as they are, as do all commits below them. */
+/** If the user's Git is set up to sign commits, signs those that origin lacks: agents commit without a signature, as
+ * they have no keys. Signing replaces a commit and all later ones. If other people's commits or merges are among
+ * these, nothing is signed. */
 export async function signCommits(
   worktree: LocatedPath,
   taskId: string | undefined,
@@ -47,11 +48,11 @@ export async function signCommits(
     const args = [...options, safeGitRefSegment(taskId ?? ''), base, head.id]
     const signed = outputLines((await gitAt(worktree, args, stoppable())).stdout)
     await backUpHead(worktree, taskId)
-    // The new commit has the same files, so nothing changes in the worktree.
+    // The new commit has the same files as the old one, so updating the ref is enough. The worktree needs no checkout.
     await gitAt(worktree, ['update-ref', '-m', 'commit (amend): Sign', 'HEAD', signed.at(-1)!, head.id])
   } catch (error) {
     if (isAbortError(error)) throw error
-    // Continue with the unsigned commits. Origin decides whether to accept them.
+    // Continue with the unsigned commits. The Git host decides whether to accept them.
     const reason = failureText(error, 'Git failed.')
     pushStep('info', `The commits could not be signed: ${reason}`, 'creating-worktree')
   }
@@ -68,7 +69,8 @@ function parseCommit(text: string) {
   }
 }
 
-/** Prints the signed copies of the commits between two others, oldest first, and records them as made here. */
+/** Shell script that creates signed copies of the commits after `$2` up to `$3`, and prints their IDs, oldest first. It
+ * records them as commits of the task `$1`. */
 const script = `parent=$2
   for id in $(git rev-list --reverse "$2..$3"); do
     export GIT_AUTHOR_NAME="$(git log -1 --format=%an $id)"

@@ -5,9 +5,9 @@ import { type GitOptions, gitAt } from '../git/run.ts'
 import { pushStep } from '../git/steps.ts'
 import { isDeviceName, type LocatedPath } from '../location.ts'
 
-/** Runs `git add`. In a sparse checkout, Git adds new files outside the chosen folders only with `--sparse`. Versions
- * before 2.34 do not know this option, and add the files without it. Files that Git cannot add are excluded, since a
- * single one would make the command fail. */
+/** Runs `git add` without the files that Git cannot add (`unaddable`): a single one would make the command fail. In a
+ * sparse checkout, Git adds new files outside the chosen folders only with `--sparse`. Git before 2.34 does not know
+ * this option, and adds these files without it. */
 export async function stage(
   worktree: LocatedPath,
   args: string[],
@@ -26,7 +26,7 @@ export async function stage(
     else pushStep('info', `Left out, since another program has it open: ${name}.`, 'creating-worktree')
 }
 
-/** Removes a file with a device name if it is empty, because the Explorer cannot delete it. */
+/** Deletes an empty file with the name of a Windows device, such as `nul`: Windows Explorer cannot delete it. */
 async function removeEmpty(file: string, name: string): Promise<void> {
   const found = await lstat(file).catch(() => undefined)
   if (found?.size === 0) await rm(file).catch(() => {})

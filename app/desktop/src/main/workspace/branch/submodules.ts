@@ -6,8 +6,8 @@ import { failureText, pushStep, stoppable } from '../git/steps.ts'
 import { type LocatedPath, workspacePathJoin } from '../location.ts'
 import { isAbortError } from '../process.ts'
 
-/** Lists the submodules that differ from the commit recorded in the worktree, including those that the user's settings
- * hide. */
+/** Git arguments that list the submodules which are not at the commit recorded in the worktree, or have changes.
+ * Includes submodules that the user's Git settings hide. */
 export const submoduleArgs = [
   'status',
   '--porcelain=v2',
@@ -16,8 +16,8 @@ export const submoduleArgs = [
   '--ignore-submodules=none',
 ]
 
-/** Differences between submodules and their recorded commits, by path: another commit ("C"), changed files ("M"), new
- * files ("U"). */
+/** How each changed submodule differs, by its path. "C" means another commit than the recorded one, "M" changed files,
+ * "U" new files. */
 export type ChangedSubmodules = ReadonlyMap<string, string>
 
 export const changedSubmodules = (output = ''): ChangedSubmodules =>
@@ -25,16 +25,18 @@ export const changedSubmodules = (output = ''): ChangedSubmodules =>
     parseStatus(output).entries.flatMap(({ path, submodule }) => (submodule ? [[path, submodule]] : [])),
   )
 
-/** Updates submodules to the commits that the branch records now. Otherwise they would count as changes of the user,
- * and the next commit would undo somebody else's update. Submodules that are not checked out here are left alone, as
- * are those that were at a commit of their own before. */
+/** Call this after an operation has changed the branch. Checks out the submodule commits that the branch records now.
+ * Otherwise the old ones would look like changes of the user, and the next commit would undo a colleague's update.
+ * Submodules that are not checked out are left alone, as are those that were at another commit before the operation
+ * (`before`). */
 export async function updateSubmodules(worktree: LocatedPath, before: ChangedSubmodules): Promise<void> {
   try {
     const now = changedSubmodules((await gitQuery(worktree, submoduleArgs)).stdout)
     const behind = [...now.keys()].filter(
       (name) => now.get(name)!.includes('C') && !before.get(name)?.includes('C'),
     )
-    // A changed file may in fact be a nested submodule with a commit of its own, so do not update recursively.
+    // If a submodule had changes before the operation, do not update recursively: the change may be a nested submodule
+    // that is at another commit on purpose.
     const isChanged = (name: string) => before.get(name)?.includes('M') ?? false
     const update = async (names: string[], ...options: string[]) =>
       names.length > 0 && gitAt(worktree, ['submodule', 'update', ...options, '--', ...names])
@@ -49,9 +51,9 @@ export async function updateSubmodules(worktree: LocatedPath, before: ChangedSub
   }
 }
 
-/** Checks out the submodules of a checkout in a new worktree. Uses the objects of the checkout, because agents have no
- * login for private submodules. Must not run in a worktree that was already used: it would take submodules off the
- * commits made in them. */
+/** Checks out in a new worktree the submodules that the user's checkout has. Copies their Git objects from there,
+ * because agents have no login for private submodules. Only for a new worktree: if commits were made in a submodule,
+ * the update would check out another commit there. */
 export async function checkOutSubmodules(checkout: LocatedPath, worktree: LocatedPath): Promise<void> {
   const [found = ''] = await gitQueryAll(checkout, [populatedArgs])
   for (const line of found.split('\n').filter(Boolean)) {
@@ -59,10 +61,11 @@ export async function checkOutSubmodules(checkout: LocatedPath, worktree: Locate
     const path = workspacePathJoin(worktree.location, worktree.path, whole.slice(0, -name.length))
     const parent = { ...worktree, path }
     const [recorded] = await gitQueryAll(parent, [['ls-files', '--stage', '--', `:(literal)${name}`]])
-    // The worktree is on another branch, which may lack this submodule.
+    // If the worktree's branch lacks this submodule, skip it.
     if (!recorded?.startsWith('160000 ')) continue
     pushStep('info', `Checking out submodule ${whole}...`, 'creating-worktree')
-    // Copy the objects. Otherwise a clean-up in the checkout would break the worktree's submodule.
+    // `--dissociate` copies the objects. Otherwise the submodule would need those of the user's checkout, and break
+    // when Git cleans up there.
     const from = ['--reference', gitDir, '--dissociate']
     await gitChangeAt(parent, ['submodule', 'update', '--init', ...from, '--', name], stoppable()).catch(
       (error) => {
@@ -74,8 +77,8 @@ export async function checkOutSubmodules(checkout: LocatedPath, worktree: Locate
   }
 }
 
-/** Lists the submodules that are checked out, including nested ones: the path, the part of it inside the parent
- * repository, and the Git directory. */
+/** Git arguments that list the submodules that are checked out, including nested ones. Each line has the full path, the
+ * path inside the parent repository, and the Git directory. */
 const populatedArgs = [
   ...['submodule', '--quiet', 'foreach', '--recursive'],
   'echo "$displaypath\t$sm_path\t$(git rev-parse --absolute-git-dir)"',

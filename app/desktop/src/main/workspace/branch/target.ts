@@ -3,8 +3,8 @@ import { progressSteps } from '../git/steps.ts'
 import type { LocatedPath } from '../location.ts'
 import type { CleanWorktree } from './guard.ts'
 
-/** Fetches origin. Returns false if origin certainly lacks the branch. Otherwise `targetHeadArgs` shows whether it
- * exists. */
+/** Fetches origin. Returns false only if origin certainly lacks the branch. If the result is true, check with
+ * `targetHeadArgs` whether the branch exists. */
 export async function fetchTarget(
   worktree: LocatedPath,
   branch: string,
@@ -12,11 +12,11 @@ export async function fetchTarget(
 ): Promise<boolean> {
   const onProgress = progressSteps('fetching')
   const { hasFetched } = await fetchOriginRefs(worktree, { onProgress }, remotes)
-  // A single-branch checkout updates another branch only if that is fetched explicitly.
+  // In a clone of a single branch, a normal fetch updates only that branch. Others must be fetched by name.
   return hasFetched(branch) || fetchOriginBranch(worktree, branch)
 }
 
-/** Git arguments that print the head of a branch of origin, as last fetched. */
+/** Git arguments that print the head of a branch of origin as of the last fetch. */
 export const targetHeadArgs = (branch: string) => [
   'rev-parse',
   '--verify',

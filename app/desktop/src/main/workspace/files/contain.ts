@@ -7,12 +7,12 @@ const outside = 'File path is outside the selected directory.'
 
 export interface ContainedPath {
   absolutePath: string
-  /** Path relative to the worktree, with "/" as separator. Empty for the worktree itself. */
+  /** Path relative to the worktree, with "/" as separator. Empty if it is the worktree's own folder. */
   relativePath: string
 }
 
-/** Resolves a path that the page has requested to one inside the worktree. A leading slash is ignored. Fails if the
- * path leads outside. */
+/** Resolves a path from the page to a path inside the worktree. A leading slash is ignored. Fails if the path is
+ * outside. */
 export function resolveWorktreeChildPath(
   worktree: LocatedPath,
   requestedPath: string,
@@ -28,7 +28,7 @@ export function resolveWorktreeChildPath(
   return { absolutePath, relativePath: way.replaceAll(rules.sep, '/') }
 }
 
-/** Returns the real path, with all links resolved. Fails if it is outside the worktree. */
+/** Returns a path with all links resolved. Fails if the result is outside the worktree. */
 export async function resolveLocalPathInsideWorktree(
   worktreePath: string,
   absolutePath: string,

@@ -38,7 +38,7 @@ function changeFiles(worktree: string) {
 
 const files = {
   '[id]/page.ts': 'old\n',
-  // As a pattern, `[id]/page.ts` also matches this path.
+  // If Git treated `[id]/page.ts` as a pattern, it would also match this path.
   'i/page.ts': 'other\n',
   ' 名 -> "x".txt': 'one\n',
   'old.txt': 'same\n',
@@ -155,7 +155,8 @@ test.skipIf(lfsMissing)('looking at files of Git LFS stores no copy of them', as
   const before = readdirSync(store, { recursive: true })
   expect(before).not.toHaveLength(0)
   writeFiles(worktree, { 'a.model': 'two', 'a.txt': 'b\n' })
-  // Set another time: Git runs the LFS filter on files that were written in the same second as the commit.
+  // Git runs the LFS filter on files that were written in the same second as the commit. Set another time to avoid
+  // that.
   utimesSync(join(worktree, 'a.model'), 2e9, 2e9)
   const { changedFiles } = await getTaskGitInfo({ taskBinding })
   expect(changedFiles.map(({ path, additions }) => [path, additions])).toEqual([
@@ -167,7 +168,8 @@ test.skipIf(lfsMissing)('looking at files of Git LFS stores no copy of them', as
   expect(readdirSync(store, { recursive: true })).toEqual(before)
   expect(await commitTaskWorkspace({ taskBinding, message: 'Work' })).toMatchObject({ ok: true })
   expect(git(worktree, 'status', '--porcelain')).toBe('')
-  // An LFS file that was rewritten with the same content counts as changed only until a commit is prepared.
+  // The LFS file has a new modification time and the same content. It counts as changed until the filter has compared
+  // it, when a commit is prepared.
   utimesSync(join(worktree, 'a.model'), 1, 1)
   expect((await prepareTaskCommit({ taskBinding })).error).toMatch(/^No changes to commit\./)
   expect((await getTaskGitInfo({ taskBinding })).changedFiles).toEqual([])

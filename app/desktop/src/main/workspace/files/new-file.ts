@@ -4,7 +4,8 @@ import type { LocatedPath } from '../location.ts'
 import { runSshScript } from '../ssh.ts'
 import { readableText } from './readable-text.ts'
 
-/** Content of an untracked file. Links are not followed: they may lead to a private key or a device. */
+/** Content of an untracked file. For a link, `text` is its target. The target itself is not read, because it may be a
+ * private key or a device. */
 export type NewFile =
   | { kind: 'text' | 'link'; text: string }
   | { kind: 'large'; sizeBytes: number }

@@ -31,7 +31,8 @@ const maxImagePreviewBytes = 12 * 1024 ** 2
 const here = { kind: 'local' } as const
 const localOnly = 'Files panel is available for local workspaces first.'
 
-/** Error that carries what is known about the file, which the response includes. */
+/** Error for a file that cannot be shown. The response to the page includes `known`: what was found out about the
+ * file. */
 class PreviewError extends Error {
   readonly known: { absolutePath: string; filePath: string; sizeBytes?: number; binary?: boolean }
   constructor(message: string, path: ContainedPath, more: { sizeBytes?: number; binary?: boolean } = {}) {
@@ -46,7 +47,7 @@ async function requireWorktree(binding: TaskWorkspaceBinding | undefined): Promi
   return path
 }
 
-/** Returns one page of a folder's entries, folders first. */
+/** Returns one page of the entries of a folder. Subfolders come before files. */
 export async function listTaskFiles(input: TaskFilesRequest): Promise<WorkspaceFileListing> {
   const requested = input.directoryPath ?? ''
   try {
@@ -140,7 +141,7 @@ export async function readTaskImageFile(input: TaskFilePreviewRequest): Promise<
   }))
 }
 
-/** Copies a file to a path that the user chooses. Resolves to false if the user cancels. */
+/** Copies a file of the worktree to a path that the user chooses in a dialog. Resolves to false if the user cancels. */
 export async function saveTaskFileAs(
   host: DesktopHost,
   caller: Caller,
@@ -160,7 +161,8 @@ async function requireFile({ taskBinding, filePath }: TaskFileRequest) {
   if (bindingLocation(taskBinding).kind === 'ssh') throw new Error(localOnly)
   if (!filePath.trim()) throw new Error('filePath is required.')
   const worktreePath = await requireWorktree(taskBinding)
-  // Agents name files by their absolute path. Some use the real path, with all links resolved.
+  // Agents name files by their absolute path. If the worktree's path contains links, some agents use the path with all
+  // links resolved.
   const roots = isAbsolute(filePath) ? [worktreePath, await realpath(worktreePath)] : []
   const root = roots.find((folder) => isPathInside(folder, filePath))
   const requested = root ? relative(root, filePath) : filePath
@@ -170,7 +172,7 @@ async function requireFile({ taskBinding, filePath }: TaskFileRequest) {
   }
 }
 
-/** Returns the content of a file. Fails unless it is a regular file inside the worktree and within the size limit. */
+/** Returns the content of a file. Fails if it is outside the worktree, larger than the limit, or no regular file. */
 async function readBytes(
   worktreePath: string,
   path: ContainedPath,
@@ -200,11 +202,11 @@ function refused(requestedPath: string, error: unknown, fallback: string) {
   return { ok: false, filePath, absolutePath, sizeBytes, error: failureText(error, fallback) }
 }
 
-/** Returns the image type by the file extension, or undefined if the type cannot be shown. */
+/** Returns the image type that belongs to the file extension. Returns undefined if the page cannot show such images. */
 const previewImageMimeType = (path: string): string | undefined =>
   /\.gif$/i.test(path) ? 'image/gif' : imageTypeOf(path)
 
-/** True if the start of a file contains a zero byte or many control characters. */
+/** True if a file is probably binary: its first 8 KB contain a zero byte or many control characters. */
 export function looksLikeBinary(bytes: Uint8Array): boolean {
   const start = bytes.subarray(0, 8192)
   if (start.includes(0)) return true

@@ -4,8 +4,9 @@ import { promisify } from 'node:util'
 
 const lineEnd = 10
 
-/** Decodes text for display only. On a Chinese system, lines that are not valid UTF-8 are decoded as GBK, which older
- * files use. Decoding line by line matters for diffs: they show both encodings after a file was saved as UTF-8. */
+/** Decodes text that is only displayed. On a Chinese system, lines that are not valid UTF-8 are decoded as GBK, which
+ * older files use. Each line is decoded by itself: the diff of a file that was converted to UTF-8 contains both
+ * encodings. */
 export async function readableText(bytes: Buffer): Promise<string> {
   if (isUtf8(bytes) || !(await isSystemChinese())) return bytes.toString('utf8')
   const gbk = new TextDecoder('gb18030')
@@ -22,11 +23,12 @@ export async function readableText(bytes: Buffer): Promise<string> {
 async function isSystemChinese(): Promise<boolean> {
   const { LC_ALL, LANG } = process.env
   const known = LC_ALL || LANG || Intl.DateTimeFormat().resolvedOptions().locale
-  // An application that was started from the Dock has no locale variables.
+  // On macOS, an application that was started from the Dock has no environment variables for the locale. Ask the
+  // system.
   const locale = process.platform === 'darwin' ? await macLocale().catch(() => known) : known
   return /^zh[-_](CN|SG|Hans)/.test(locale)
 }
 
-/** Returns a locale such as "zh-Hans_CN", as the user has chosen it in the system's settings. */
+/** Returns the region that the user has chosen in the macOS settings, for example "zh-Hans_CN". */
 export const macLocale = async (): Promise<string> =>
   (await promisify(execFile)('defaults', ['read', '-g', 'AppleLocale'])).stdout

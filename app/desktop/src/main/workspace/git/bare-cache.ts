@@ -7,14 +7,15 @@ import { writeFileSafely } from '../../shell/write-file.ts'
 import { retryOnStaleLock } from './locks.ts'
 import { type GitOptions, runGit } from './run.ts'
 
-/** Returns a text in a form that is safe in a file name. The result may be empty. */
+/** Returns a text with the characters that are not safe in a file name replaced by hyphens. The result may be empty. */
 export const cacheSlug = (text: string): string =>
   text
     .trim()
     .replace(/[^\w.-]+/g, '-')
     .replace(/^-+|-+$/g, '')
 
-/** Returns the path of a repository's cache. A project whose URL or name changes gets a new cache. */
+/** Returns the path of the local cache of a repository, a bare clone. If the URL or name of a project changes, the
+ * project gets a new cache. */
 export function bareCachePath(folder: string, slug: string, repositoryUrl: string): string {
   const hash = createHash('sha256').update(repositoryUrl).digest('hex').slice(0, 16)
   return join(folder, `${slug || 'project'}-${hash}.git`)
@@ -23,17 +24,17 @@ export function bareCachePath(folder: string, slug: string, repositoryUrl: strin
 export const runGitInBareCache = (path: string, args: string[], options?: GitOptions) =>
   runGit(['--git-dir', path, ...args], dirname(path), options)
 
-// Runs one fetch per cache at a time: concurrent ones would fail on each other's locks.
+// Runs one fetch per cache at a time: two at once would fail because each locks refs that the other one updates.
 const runExclusive = createKeyedChain()
 
-/** Creates the cache if needed, and fetches all branches of the remote. */
+/** Creates the cache if it does not exist, and fetches all branches of the remote. */
 export async function updateBareCache(path: string, repositoryUrl: string): Promise<void> {
   await layOut(path, repositoryUrl)
   await runExclusive(path, () => fetchBranches(path, repositoryUrl))
 }
 
-/** Creates the cache if needed, and fetches only if it has no branches yet. If it has some, does not wait for a fetch
- * in progress. */
+/** Makes sure that the cache has branches, however old. Fetches only if there are none, and does not wait for a fetch
+ * in progress if there are some. */
 export async function ensureBareCache(path: string, repositoryUrl: string): Promise<void> {
   await layOut(path, repositoryUrl)
   if (await holdsBranches(path)) return
@@ -53,19 +54,19 @@ const MAX_FETCH_MS = 30 * 60_000
 
 async function fetchBranches(path: string, repositoryUrl: string): Promise<void> {
   await retryOnStaleLock({ location: { kind: 'local' }, path }, async () => {
-    // An agent may have changed the cache while this fetch waited in the queue.
+    // An agent may have changed the cache's settings while this fetch waited for another one, so restore them.
     await layOut(path, repositoryUrl)
     const signal = AbortSignal.timeout(MAX_FETCH_MS)
     const args = ['fetch', '--prune', 'origin', '+refs/heads/*:refs/remotes/origin/*']
     await runGitInBareCache(path, args, { signal }).catch((error) => {
-      // Otherwise the timeout would be reported as a cancellation.
+      // Otherwise a timeout would be reported as if the user had cancelled the fetch.
       throw signal.aborted ? new Error('The repository could not be fetched within 30 minutes.') : error
     })
   })
 }
 
-/** Creates the files of a bare repository: two folders, HEAD and the settings. Overwrites settings that others have
- * changed: agents work in some caches, and Git runs commands that it finds in the settings. */
+/** Creates the files that make a folder a bare repository: two subfolders, HEAD and the settings. Restores the settings
+ * if they were changed: agents can write to some caches, and Git runs commands that it finds in the settings. */
 async function layOut(path: string, repositoryUrl: string): Promise<void> {
   const url = checkedRepositoryUrl(repositoryUrl)
   await Promise.all(['objects', 'refs'].map((folder) => mkdir(join(path, folder), { recursive: true })))

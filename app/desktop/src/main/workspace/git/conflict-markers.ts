@@ -7,8 +7,8 @@ import { conflictedPaths, type StatusEntry, type WorktreeStatus } from './status
 /** Maximum total length of the paths in one command. Windows limits a whole command line to 32,767 characters. */
 const MAX_PATHS_LENGTH = 16_000
 
-/** Two commands. The first lists all files that had conflicts, including staged ones. The second lists the unmerged
- * files without attributes that change how Git writes or shows conflict markers. */
+/** Two Git commands. The first lists all files that had conflicts, even if they are staged. The second lists the files
+ * that still have conflicts and for which Git writes its usual conflict markers (see `.gitattributes`). */
 const conflictArgs = [
   ['ls-files', '--full-name', '-z', '--unmerged', '--resolve-undo'],
   [
@@ -17,9 +17,10 @@ const conflictArgs = [
   ],
 ]
 
-/** Marks files with conflict markers as conflicted, staged or not, and other text files as resolved. Git itself treats
- * a conflict as resolved once its file is staged. The same applies here if Git writes no markers, such as into an
- * image, or unusual ones. Call this only while an operation is paused. */
+/** Corrects the status of files that had conflicts. Git counts a conflict as resolved once its file is staged. Here a
+ * text file counts as conflicted as long as it contains conflict markers, and as resolved when it has none. Files for
+ * which Git writes no markers, such as images, keep Git's status. Only for use while a rebase, merge or other
+ * operation is paused. */
 export async function withConflictMarkers(
   worktree: LocatedPath,
   status: WorktreeStatus,
@@ -44,8 +45,9 @@ export async function withConflictMarkers(
   return { ...status, entries, unmarked: conflictedPaths({ entries }).filter((path) => !hasMarkers(path)) }
 }
 
-/** Counts the lines with conflict markers in each file, in the worktree or in a revision. `git diff --check` would skip
- * large files and those with the attribute `-diff`. Rows of "=" are not counted, since they may underline a heading. */
+/** Counts the lines with conflict markers in each file of the worktree, or of a revision. Uses `git grep`, because `git
+ * diff --check` skips large files and those with the attribute `-diff`. Does not count "=======", which may underline
+ * a heading. */
 async function countMarkers(worktree: LocatedPath, paths: string[], ...revision: string[]) {
   const grep = ['--literal-pathspecs', 'grep', '--no-color', '--no-recurse-submodules', '-a', '-c', '-z']
   const counts = new Map<string, number>()

@@ -5,14 +5,13 @@ import { stoppable } from './steps.ts'
 
 interface Remote {
   name: string
-  /** Values of the remote's `fetch` setting. */
+  /** Which refs a fetch copies, as Git stores it in the remote's `fetch` setting. */
   refspecs: string[]
-  /** True if the user has excluded the remote from fetches of all remotes. */
+  /** True if the user's Git settings exclude this remote from `git fetch --all`. */
   skipped: boolean
 }
 
-/** Fetches the remote-tracking refs of origin. `settings` is the output of `remotesArgs`, if the caller already has
- * it. */
+/** Fetches the branches of origin. `settings` is the output of `remotesArgs`: pass it if it was read already. */
 export async function fetchOriginRefs(
   checkout: LocatedPath,
   options: GitOptions = {},
@@ -25,7 +24,7 @@ export async function fetchOriginRefs(
   return { hasFetched: (branch) => refspecs.some((spec) => fetches(spec, `refs/heads/${branch}`)) }
 }
 
-/** Fetches the remote-tracking refs of every remote. Tries all remotes before it throws the first error. */
+/** Fetches the branches of every remote. If a remote fails, fetches the others before it throws the first error. */
 export async function fetchAllRefs(checkout: LocatedPath, options: GitOptions = {}): Promise<void> {
   const failures: unknown[] = []
   for (const remote of await readRemotes(checkout))
@@ -36,8 +35,9 @@ export async function fetchAllRefs(checkout: LocatedPath, options: GitOptions = 
   if (failures.length > 0) throw failures[0]
 }
 
-/** Fetches one branch of origin, or all for "*", whatever refspecs are configured. Resolves to false if origin lacks
- * the branch or there is no origin. Fails if origin cannot be reached, since it may have the branch. */
+/** Fetches one branch of origin, or all for "*", even if the user's Git settings exclude it. Resolves to false if
+ * origin does not have the branch, or there is no origin. Fails if origin cannot be reached, since it may have the
+ * branch. */
 export const fetchOriginBranch = (checkout: LocatedPath, branch: string): Promise<boolean> =>
   fetchRefs(checkout, 'origin', [`+refs/heads/${branch}:refs/remotes/origin/${branch}`]).then(
     () => true,
@@ -48,8 +48,9 @@ export const fetchOriginBranch = (checkout: LocatedPath, branch: string): Promis
     },
   )
 
-/** Fetches with explicit refspecs only. With the configured ones, Git would prune and overwrite whatever they map. If
- * they map tags, notes or branches one to one, the user's own unpushed refs would be lost. */
+/** Fetches the given refspecs instead of those in the user's Git settings. With `--prune`, Git deletes all refs that a
+ * refspec covers and the remote lacks. If the settings cover tags, notes or local branches, the user's own unpushed
+ * ones would be lost. */
 async function fetchRefs(
   checkout: LocatedPath,
   remote: string,
@@ -66,7 +67,8 @@ async function fetchRefs(
     )
   await retryOnStaleLock(checkout, () =>
     fetch().catch((error) => {
-      // All other refs were fetched. Retry without tags, since only branches are needed here.
+      // The remote has moved a tag that exists here. Git has fetched all other refs. Retry without tags, since only
+      // branches are needed.
       if (!/would clobber existing tag/.test(error.message)) throw error
       return fetch('--no-tags')
     }),
@@ -76,7 +78,7 @@ async function fetchRefs(
 
 const MAX_TOLD_REFS = 20
 
-/** Limits the number of reported refs. Git prints a line for each branch, and there may be thousands. */
+/** Limits the number of reported refs. Git prints a line for each fetched branch, and there may be thousands. */
 function boundedProgress(tell: (line: string) => void = () => {}) {
   let refs = 0
   return {
@@ -89,8 +91,8 @@ function boundedProgress(tell: (line: string) => void = () => {}) {
   }
 }
 
-/** Git arguments that read the settings of the remotes, including the user's decision to keep an origin (`origin.ts`).
- * Git fails if there are none. */
+/** Git arguments that read the settings of the remotes. They include the user's decision to keep an origin that is not
+ * the project's repository (`origin.ts`). Git fails if there are no remotes. */
 export const remotesArgs = [
   'config',
   '-z',
@@ -119,7 +121,7 @@ function parseRemotes(settings: string): Remote[] {
 
 function trackingRefspecs({ name, refspecs }: Remote = { name: 'origin', refspecs: [], skipped: false }) {
   const tracking = refspecs.filter((spec) => /:refs\/remotes\//.test(spec))
-  // Refspecs that begin with "^" exclude refs.
+  // Refspecs that begin with "^" exclude refs from the fetch, so keep them.
   return tracking.length > 0
     ? [...tracking, ...refspecs.filter((spec) => spec.startsWith('^'))]
     : [`+refs/heads/*:refs/remotes/${name}/*`]

@@ -48,7 +48,7 @@ test('a fetch that another one has overtaken is done again, though not for ever'
   const checkout = clone(createOrigin())
   const before = git(checkout, 'rev-parse', 'HEAD')
   const now = commitAll(checkout, 'Next', { 'b.txt': '' })
-  // Git fails with the same message for every ref that has changed meanwhile, whatever the command.
+  // Git prints the same error for every ref that another process has changed first, whichever command was used.
   const move = (expected: () => string) =>
     retryOnStaleLock({ location: here, path: checkout }, () =>
       runGit(['update-ref', 'refs/remotes/origin/main', now, expected()], checkout),
@@ -82,7 +82,8 @@ test('a branch that a single-branch checkout never fetched counts as there', asy
   expect(await originHasBranch({ location: here, path: checkout }, 'feature/x')).toBe(true)
   expect(git(checkout, 'rev-parse', 'refs/remotes/origin/feature/x')).toBe(git(origin, 'rev-parse', 'main'))
 
-  // An unreachable origin may have any branch. A new local branch of the same name would be a different one.
+  // If origin cannot be reached, it may still have the branch, so this must fail: the caller would otherwise create a
+  // different branch of the same name.
   git(checkout, 'remote', 'set-url', 'origin', '/no/such.git')
   await expect(originHasBranch({ location: here, path: checkout }, 'other')).rejects.toThrow('/no/such.git')
   git(checkout, 'remote', 'remove', 'origin')

@@ -23,7 +23,7 @@ import { getTaskGitChangeSnapshot, summarizeTaskGitChanges } from './snapshot.ts
 const rows = (files: { path: string; status: string; additions: number; deletions: number }[]) =>
   files.map(({ path, status, additions, deletions }) => `${status} ${path} +${additions} -${deletions}`)
 
-/** Makes every kind of change, with file names that Git quotes, truncates or takes for options. */
+/** Creates every kind of change. Git would quote or truncate some of the file names, or treat them as options. */
 function changeEverything(worktree: string) {
   git(worktree, 'mv', 'old name.txt', 'new → name.txt')
   rmSync(join(worktree, 'gone.txt'))
@@ -230,7 +230,7 @@ test('signatures that the user has Git show are no commits', async () => {
 
 test('looking at a worktree leaves its index alone, which others may be locking', async () => {
   const { worktree, taskBinding } = taskWorktree()
-  // If only the modification time has changed, a plain `git status` rewrites the index.
+  // A plain `git status` would now rewrite the index, because the modification time of a file has changed.
   utimesSync(join(worktree, 'a.txt'), 1, 1)
   const index = () => statSync(git(worktree, 'rev-parse', '--git-path', 'index')).ino
   const before = index()

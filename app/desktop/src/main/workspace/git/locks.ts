@@ -8,19 +8,19 @@ import { runSshScript } from '../ssh.ts'
 import { type GitOptions, gitAt, gitQuery, movingOptions } from './run.ts'
 import { failureOf, throwIfStopped } from './steps.ts'
 
-/** Maximum tries before a held lock is checked for being stale. Git holds the locks of settings and refs for
- * milliseconds only. */
+/** Number of tries after which a lock may be stale. Git normally holds the locks of settings and refs for
+ * milliseconds. */
 const TRIES_WHILE_HELD = 5
 const STALE_AFTER_SECONDS = 3
 const INDEX_HELD_MS = 1000
 
-/** Maximum retries after a concurrent ref update. On a case-insensitive file system, two refs that differ only in case
- * fail this way every time. */
+/** Maximum retries if another process has changed the same ref first. On a case-insensitive file system, two refs that
+ * differ only in case cause this error every time, so retries must end. */
 const MAX_CONCURRENT_UPDATES = 3
 
-/** Runs a job again while it fails on a held lock, and removes the lock if it is stale. A Git process that was killed
- * leaves its lock files behind, and every later command fails on them. Also retries if another fetch of the same
- * checkout has updated a ref first. Git may print the path of a lock relative to its working directory. */
+/** Runs a Git command, and retries it while another process holds a lock. If the lock is stale, it is deleted: a Git
+ * process that was killed leaves its lock files behind, and every later command would fail. Also retries if another
+ * process has changed the same ref first. */
 export async function retryOnStaleLock<T>(checkout: LocatedPath, work: () => Promise<T>): Promise<T> {
   const { location, path: folder } = checkout
   const held = new Map<string, number>()
@@ -36,7 +36,7 @@ export async function retryOnStaleLock<T>(checkout: LocatedPath, work: () => Pro
       const tries = (held.get(lock) ?? 0) + 1
       held.set(lock, tries)
       if (tries < TRIES_WHILE_HELD) await pause(200)
-      // Give up if the lock cannot be removed or keeps coming back. The user has to see that.
+      // The lock cannot be deleted, or appears again each time. Let the user see Git's error.
       else if (tries > 2 * TRIES_WHILE_HELD) throw error
       else await removeStaleLock(location, lock, await allWorktrees(checkout))
       throwIfStopped()
@@ -44,15 +44,15 @@ export async function retryOnStaleLock<T>(checkout: LocatedPath, work: () => Pro
   }
 }
 
-/** Lists all worktrees of a repository. They share its refs and settings. */
+/** Lists all worktrees of a repository. A lock on refs or settings can belong to a Git process in any of them. */
 const allWorktrees = async (checkout: LocatedPath): Promise<string[]> =>
   Array.from(
     (await gitQuery(checkout, ['worktree', 'list', '--porcelain'])).stdout.matchAll(/^worktree (.+)$/gm),
     ([, path]) => path!,
   )
 
-/** Removes a lock unless Git is running in one of the worktrees that share it. The lock file must stay unchanged for a
- * few seconds: another process may have taken the lock again. */
+/** Deletes a lock file if no Git process is running in the repository's worktrees. The file must also stay unchanged
+ * for a few seconds: another process may have created it again. */
 async function removeStaleLock(
   location: WorkspaceLocation,
   lock: string,
@@ -77,15 +77,16 @@ sleep "$2"
 if [ "$1" -ot "$mark" ]; then rm -f -- "$1"; fi
 rm -f -- "$mark"`
 
-/** Returns the lock file on which Git has failed: that of the index if `isIndex`, otherwise any other. Adding and
- * committing may hold the index lock for long. */
+/** Returns the path of the lock file that made Git fail, or undefined if there is none. `isIndex` selects either the
+ * index lock or all other locks. The index lock is handled separately, because `git add` and `git commit` may hold it
+ * for long. */
 function blockingLock(error: unknown, isIndex: boolean): string | undefined {
   const { kind, files } = failureOf(error)
   return kind === 'locked' ? files.find((name) => name.endsWith('index.lock') === isIndex) : undefined
 }
 
-/** Retries a job that fails on the index lock. Another program, such as an editor that shows the changes, may hold the
- * lock for a moment. If Git was killed, its lock stays for ever and is removed here. */
+/** Runs a Git command, and retries it if another process holds the index lock. An editor that shows the changes may
+ * hold it for a moment. If Git was killed, its lock stays for ever, so it is deleted. */
 export async function retryOnHeldIndex<T>(checkout: LocatedPath, work: () => Promise<T>): Promise<T> {
   const { location, path } = checkout
   for (let tries = 1; ; tries++)
@@ -99,7 +100,7 @@ export async function retryOnHeldIndex<T>(checkout: LocatedPath, work: () => Pro
     }
 }
 
-/** Runs a command that moves a branch or changes its files. Pass quiet options where possible: if the application dies,
- * Git stops half-way at the next line that it cannot print. */
+/** Runs a Git command that moves a branch or changes files. Pass `--quiet` where possible: if the application exits,
+ * nobody reads Git's output, and Git stops half-way at the next line that it prints. */
 export const gitChangeAt = (checkout: LocatedPath, args: string[], options?: GitOptions) =>
   retryOnHeldIndex(checkout, () => gitAt(checkout, [...movingOptions, ...args], options))

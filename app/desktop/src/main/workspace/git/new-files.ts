@@ -7,15 +7,15 @@ import { shellQuoteForRemoteCommand } from '../shell-quote.ts'
 import { askHost } from './query.ts'
 import type { StatusEntry } from './status.ts'
 
-/** Maximum size of a new file for a line count and a diff. */
+/** Maximum size of an untracked file for which lines are counted and a diff is shown. */
 export const maxUntrackedDiffBytes = 500_000
 
-/** Maximum number of files to check for locks. A dependency folder that is not ignored has tens of thousands, none of
- * them locked. */
+/** Maximum number of untracked files that are opened to see whether they are locked. A folder of dependencies that is
+ * not ignored has tens of thousands, and none of them is locked. */
 const MAX_OPENED = 1000
 
-/** Returns the new files that another program has opened exclusively on Windows, such as those that Word keeps beside
- * its documents. */
+/** Returns the untracked files that another program has locked on Windows, so that Git cannot read them. Word, for
+ * example, keeps such files beside its documents. */
 export async function findLocked(
   { location, path: worktree }: LocatedPath,
   entries: StatusEntry[] = [],
@@ -36,18 +36,18 @@ export async function findLocked(
   return new Set(failed.flat())
 }
 
-/** Maximum time in which reading files may block the event loop. */
+/** Maximum time for which the main process reads files without handling other events. */
 const SLICE_MS = 8
 
-/** Returns the number of lines of new files, by path. Files without text and large ones are left out. */
+/** Returns the number of lines of untracked files, by path. Binary files and large ones are left out. */
 export const countNewLines = (worktree: LocatedPath, paths: string[]): Promise<Map<string, number>> => {
   const { location, path: worktreePath } = worktree
   if (paths.length === 0) return Promise.resolve(new Map())
   return location.kind === 'ssh' ? countOnHost(location.target, worktreePath) : countHere(worktreePath, paths)
 }
 
-/** Reads files synchronously, in short time slices. For the 30,000 files of a dependency folder that is not ignored,
- * this takes a ninth of the time of asynchronous reads (0.3 s against 2.4 s). Only one file is open at a time. */
+/** Reads files synchronously, but handles other events every few milliseconds. For 30,000 files of a dependency folder
+ * that is not ignored, this takes 0.3 s. Asynchronous reads take 2.4 s. */
 async function countHere(worktreePath: string, paths: string[]): Promise<Map<string, number>> {
   const counts = new Map<string, number>()
   let sliceEnd = performance.now() + SLICE_MS
@@ -64,13 +64,13 @@ async function countHere(worktreePath: string, paths: string[]): Promise<Map<str
 function linesOf(file: string): number | undefined {
   try {
     const entry = lstatSync(file)
-    // Git stores a symbolic link as a text of one line.
+    // Git stores a symbolic link as a file with one line: the path of its target.
     if (entry.isSymbolicLink()) return 1
     if (!entry.isFile() || entry.size > maxUntrackedDiffBytes) return undefined
     const bytes = readFileSync(file)
     return bytes.includes(0) ? undefined : lineCount(bytes)
   } catch {
-    // The file was deleted meanwhile, or may not be read.
+    // The file was deleted since it was listed, or the user has no right to read it.
     return undefined
   }
 }
@@ -81,7 +81,8 @@ function lineCount(bytes: Buffer): number {
   return bytes.length > 0 && bytes.at(-1) !== 10 ? lines + 1 : lines
 }
 
-/** Counts the lines of all new files in one pipeline. `grep -I` counts none in binary files. */
+/** Counts the lines of all untracked files on an SSH host with a single command. `grep -I` counts no lines in binary
+ * files. */
 async function countOnHost(target: string, worktreePath: string): Promise<Map<string, number>> {
   const script = `cd ${shellQuoteForRemoteCommand(worktreePath)} || exit
 git ls-files --others --exclude-standard -z |

@@ -17,7 +17,7 @@ beforeAll(async () => {
 })
 afterEach(() => vi.unstubAllEnvs())
 
-/** A project whose repository has moved, with a commit to push in one of its worktrees. */
+/** Creates a project whose repository has moved to another address, and a worktree with a commit to push. */
 function movedProject(location: WorkspaceLocation = { kind: 'local' }) {
   const { origin, checkout, worktree, taskBinding: binding } = taskWorktree()
   const moved = join(emptyFolder(), 'moved.git')
@@ -59,13 +59,13 @@ describe.each(['local', 'ssh'] as const)('a checkout of a project that has moved
       })
     expect(await detect()).toMatchObject({ setupMode: 'managed-clone', originMismatch: origin })
 
-    // The user keeps origin, as for a fork.
+    // The user keeps the old origin, as they would for a fork.
     expect(await settle(moved, true)).toEqual({ ok: true })
     expect([await seen(moved), (await detect()).setupMode]).toEqual([undefined, 'existing-repo'])
     expect(await push(moved)).toMatchObject({ ok: true, pushed: true })
     expect([branches(origin), branches(moved)]).toEqual(['main\ntask', 'main'])
 
-    // The question comes up again after each further move, also after one back to an earlier address.
+    // After each further move, the user is asked again, even if the repository returns to an earlier address.
     const again = `${moved}/../again.git`
     cpSync(moved, again, { recursive: true })
     expect(await seen(again)).toBe(origin)
@@ -114,7 +114,7 @@ test.each([
   git(checkout, 'remote', 'set-url', 'origin', `${own()}old/app.git`)
   expect(await seen(origin)).toBeUndefined()
 
-  // The result is cached: Git does not run again for each check.
+  // The result is cached, so a second check does not run Git.
   const trace = join(emptyFolder(), 'trace')
   vi.stubEnv('GIT_TRACE', trace)
   expect(await seen(origin)).toBeUndefined()

@@ -9,14 +9,15 @@ import { gitAt, gitQuery } from './run.ts'
 import { isSameRepository } from './same-repository.ts'
 import { failureText, stoppable } from './steps.ts'
 
-/** Setting that stores the user's decision to keep an origin that is not the project's repository. All worktrees of the
- * checkout share it. It is valid for these two addresses only: if either changes, the user has to decide again. */
+/** Git setting that stores the user's decision to keep an origin that is not the project's repository. All worktrees of
+ * the checkout share it. It contains the addresses of both repositories: if one of them changes, the user has to
+ * decide again. */
 const keptSetting = 'remote.origin.quillmereKept'
 const keptValue = (origin: string, projectUrl: string) =>
   `${normalizeRepositoryUrl(origin)} not ${normalizeRepositoryUrl(projectUrl)}`
 
 /** Returns the address of origin if it is not the project's repository and the user has not decided to keep it. Fails
- * if Git cannot tell. `remotes` is the output of `remotesArgs`, if the caller already has it. */
+ * if Git cannot read the address. `remotes` is the output of `remotesArgs`: pass it if it was read already. */
 export async function findOriginMismatch(
   checkout: LocatedPath,
   projectUrl: string,
@@ -28,7 +29,7 @@ export async function findOriginMismatch(
   if (known && normalizeRepositoryUrl(known) === normalizeRepositoryUrl(projectUrl)) return undefined
   if (known && settings.includes(`${keptSetting.toLowerCase()}\n${keptValue(known, projectUrl)}`))
     return undefined
-  // The user's Git settings may rewrite addresses, so compare the resulting ones.
+  // The user's Git settings may replace parts of addresses (`url.<base>.insteadOf`), so compare what Git really uses.
   const [used, expected] = await Promise.all([
     gitQuery(checkout, ['remote', 'get-url', 'origin'], stoppable()),
     gitQuery(checkout, ['ls-remote', '--get-url', '--', projectUrl], stoppable()).catch(() => undefined),
@@ -42,11 +43,12 @@ export async function findOriginMismatch(
   return isSame ? undefined : origin
 }
 
-/** Settings for which no mismatch was found, by worktree. */
+/** The Git settings of each worktree for which no mismatch was found. Until they change, origin need not be checked
+ * again. */
 const unquestioned = new Map<string, string>()
 
-/** Like `findOriginMismatch`, for frequent checks: runs Git only if the repository's settings have changed since the
- * last one. Returns undefined if Git cannot tell. */
+/** Cached version of `findOriginMismatch`, for frequent checks. Runs Git only if the repository's settings have changed
+ * since the last check. Returns undefined if Git cannot read the address. */
 export async function checkOriginMismatch(
   checkout: LocatedPath,
   projectUrl: string,
@@ -60,12 +62,12 @@ export async function checkOriginMismatch(
     if (origin) return withoutUrlCredentials(origin)
     unquestioned.set(key, state)
   } catch {
-    // Ask the user only about a mismatch that is certain.
+    // Git could not read the address. Ask the user only if origin certainly differs.
   }
   return undefined
 }
 
-/** Fails if origin is not the project's repository and the user has not decided yet which one to use. */
+/** Fails if origin is not the project's repository, until the user has decided which of the two to use. */
 export async function assertOriginSettled(
   checkout: LocatedPath,
   projectUrl: string | undefined,
@@ -79,7 +81,8 @@ export async function assertOriginSettled(
     )
 }
 
-/** Applies the user's decision: sets origin to the project's address, or keeps it. */
+/** Applies the user's decision about an origin that is not the project's repository: keeps it, or replaces its address
+ * with the project's. */
 export async function settleOrigin(decision: OriginDecision): Promise<OriginSettlement> {
   const { location = { kind: 'local' }, path, stays } = decision
   const checkout = { location, path }
@@ -92,7 +95,8 @@ export async function settleOrigin(decision: OriginDecision): Promise<OriginSett
     else {
       const [pushUrl = ''] = await gitQueryAll(checkout, [['config', '--get', 'remote.origin.pushurl']])
       const known: [setting: string, address: string][] = [['remote.origin.url', origin]]
-      // Also change the push URL if it leads to the same repository. A fork of the user's own stays.
+      // Pushes may go to another address than fetches. Change that, too, if it leads to the old repository. If it leads
+      // to the user's own fork, leave it.
       if (pushUrl && (await isSame(pushUrl.trim(), origin)))
         known.push(['remote.origin.pushurl', pushUrl.trim()])
       try {
@@ -100,7 +104,7 @@ export async function settleOrigin(decision: OriginDecision): Promise<OriginSett
           const ownWay = withSameCredentials(address, projectUrl)
           await change(setting, (await isSame(ownWay, projectUrl)) ? ownWay : projectUrl)
         }
-        // The remote-tracking refs are still those of the old repository.
+        // Fetch, because the branches known so far are those of the old repository.
         await fetchOriginRefs(checkout)
       } catch (error) {
         for (const setting of known) await change(...setting)
@@ -113,7 +117,8 @@ export async function settleOrigin(decision: OriginDecision): Promise<OriginSett
   }
 }
 
-/** Returns a repository URL with the account or key and the host name of another address that the user already uses. */
+/** Returns `url` with the account and host name of `known`, an address that already works for the user: they may have
+ * several accounts. */
 function withSameCredentials(known: string, url: string): string {
   const [end, start] = [known, url].map((address) => {
     const form = normalizeRepositoryUrl(address)

@@ -13,14 +13,14 @@ const headFiles: [GitOperationKind, string][] = [
   ['cherry-pick', 'CHERRY_PICK_HEAD'],
   ['revert', 'REVERT_HEAD'],
 ]
-/** Marks a `git am`. Its patches are in the same folder as those of a rebase. */
+/** Exists during a `git am`, which keeps its patches in the same folder as a rebase. */
 const patchesMark = 'rebase-apply/applying'
-/** Lists the remaining commits to cherry-pick or revert. The file still exists after the user has committed the
- * conflicting one by hand. */
+/** Lists the remaining commits of a cherry-pick or revert. If the user has committed a conflicting one in a terminal,
+ * only this file shows that the operation is still in progress. */
 const restOfSequence = 'sequencer/todo'
-/** See `StoppedPush`. */
+/** File with the details of a Sync & Push that stopped at conflicts. See `StoppedPush`. */
 const stoppedPushFile = 'quillmere-stopped-push'
-/** The repository's settings file, relative to the main Git directory and to that of a worktree. */
+/** The repository's settings file, relative to the Git directory of the checkout, and to that of a worktree. */
 const settingsFiles = ['config', '../../config']
 const names = [
   patchesMark,
@@ -32,18 +32,19 @@ const names = [
   ...settingsFiles,
 ]
 
-/** A Sync & Push that stopped at conflicts. The push remains to be done, whoever resolves them. */
+/** A Sync & Push that stopped at conflicts. Even if they are resolved in a terminal, the push is still to be done. */
 export interface StoppedPush {
-  /** In the form "origin/<branch>". */
+  /** Branch to push to, in the form "origin/<branch>". */
   target: string
   branch: string
-  /** Commit that shows how the operation ended: a completed rebase removes it from the branch, a completed merge adds
-   * it. */
+  /** Commit that shows whether the operation was completed or aborted. A completed rebase removes it from the branch. A
+   * completed merge adds it. */
   commit: string
   isRebase: boolean
 }
 
-/** Stores a stopped push in the worktree's Git directory. Without `push`, deletes the stored one. */
+/** Stores the details of a push that stopped at conflicts in the worktree's Git directory. Without `push`, deletes
+ * them. */
 export const storeStoppedPush = (worktree: LocatedPath, push?: StoppedPush) =>
   gitQueryAll(worktree, [
     [
@@ -60,8 +61,8 @@ export function parseStoppedPush(files: PausedFiles): StoppedPush | undefined {
   return target && branch && commit ? { target, branch, commit, isRebase: kind === 'rebase' } : undefined
 }
 
-/** Files of a Git directory that describe a paused operation, and the repository's settings, which are needed at the
- * same time. Maps each name to the trimmed content, which is empty for a folder. */
+/** Content of the files in which Git stores a paused operation, by name. Empty for a folder. Also has the repository's
+ * settings file, because callers need it at the same time. */
 type PausedFiles = ReadonlyMap<string, string>
 
 export async function readPausedFiles(gitDir: string): Promise<PausedFiles> {
@@ -81,7 +82,8 @@ export async function readPausedFiles(gitDir: string): Promise<PausedFiles> {
 export const settingsIn = (files: PausedFiles): string =>
   settingsFiles.map((name) => files.get(name)).find((text) => text !== undefined) ?? ''
 
-/** Returns a shell script that prints these files on an SSH host. `parsePausedFiles` reads its output. */
+/** Returns a shell script that prints the files of a paused operation on an SSH host. `parsePausedFiles` parses its
+ * output. */
 export const pausedFilesScript = (worktreePath: string): string =>
   `cd ${shellQuoteForRemoteCommand(worktreePath)} && cd "$(git rev-parse --git-dir)" || exit
 for name in ${names.join(' ')}; do
@@ -99,7 +101,8 @@ export function parsePausedFiles(output: string): PausedFiles {
   return found
 }
 
-/** Returns the operation that these files describe. Its kind is "unknown" if there are only conflicts. */
+/** Returns the paused operation, such as a rebase, from the files in which Git stores it. If there are conflicts but no
+ * such files, the kind is "unknown". */
 export function pausedOperation(
   files: PausedFiles,
   conflictedFiles: string[],
@@ -114,9 +117,9 @@ export function pausedOperation(
       kind: 'rebase',
       conflictedFiles,
       ...(isPatches && { command: 'am' as const }),
-      // A rebase detaches HEAD first. If a branch is still checked out, the rebase never began.
+      // A rebase detaches HEAD as its first step. If a branch is still checked out, Git failed before that.
       ...(currentBranch && !isPatches && { neverBegan: true as const }),
-      // If the rebase began on a detached HEAD, `head-name` contains words in place of a ref.
+      // `head-name` contains a branch, or the words "detached HEAD" if the rebase began there.
       branch: /^refs\/heads\/(.+)$/.exec(read('head-name') ?? '')?.[1] || currentBranch || fallbackBranch,
       target: read('onto_name') || read('onto'),
       originalHead: read('orig-head'),

@@ -4,8 +4,8 @@ import { shellQuoteForRemoteCommand } from '../shell-quote.ts'
 import { runSshScript } from '../ssh.ts'
 import { type GitOptions, gitAt, gitQuery, readingOptions } from './run.ts'
 
-/** Returns the output of each reading command, undefined for one that failed. On this machine the commands run in
- * parallel. */
+/** Runs Git commands that only read. Returns the output of each, or undefined for a command that failed. On this
+ * machine they run in parallel. On an SSH host they use one connection. */
 export function gitQueryAll(
   checkout: LocatedPath,
   commands: readonly string[][],
@@ -29,8 +29,8 @@ export function gitQueryAll(
 export const gitScript = (path: string, args: string[]): string =>
   ['git', '-C', path, ...readingOptions, ...args].map(shellQuoteForRemoteCommand).join(' ')
 
-/** Runs commands that change something one after the other, until one fails. On an SSH host they take one round
- * trip. */
+/** Runs Git commands that change something, one after the other, and stops at the first that fails. On an SSH host they
+ * are sent together. */
 export async function runGitInOrder(
   checkout: LocatedPath,
   commands: readonly string[][],
@@ -45,8 +45,9 @@ export async function runGitInOrder(
   }
 }
 
-/** Runs reading shell scripts on an SSH host one after the other, in one round trip. Returns the output of each,
- * undefined for one that failed. Fails if the host does not respond. */
+/** Runs shell scripts that only read on an SSH host, one after the other. They are sent together, since each round
+ * trip takes time. Returns the output of each, or undefined for a script that failed. Fails if the host does not
+ * respond. */
 export async function askHost(target: string, scripts: readonly string[]): Promise<(string | undefined)[]> {
   const marker = randomUUID()
   const sections = scripts.map(

@@ -10,7 +10,7 @@ export const outputLines = (text: string): string[] =>
     .map((line) => line.trim())
     .filter(Boolean)
 
-/** Returns the refs that a name may mean, in order of preference. */
+/** Returns the refs that a branch name can refer to. The first one that exists is used. */
 const refsNamed = (name: string) => [
   `refs/remotes/origin/${name}`,
   `refs/heads/${name}`,
@@ -26,7 +26,7 @@ const succeeds = (work: Promise<unknown>) =>
 
 /** True if a ref exists in a checkout or worktree. */
 export const resolvePreparedRef = async (worktree: LocatedPath, ref: string): Promise<boolean> =>
-  // Git would take a name that begins with a hyphen for an option.
+  // Git would treat a name that begins with a hyphen as an option.
   !ref.startsWith('-') && (await succeeds(gitAt(worktree, ['rev-parse', '--verify', '--quiet', ref])))
 
 async function firstRef(worktree: LocatedPath, refs: string[]): Promise<string> {
@@ -34,26 +34,27 @@ async function firstRef(worktree: LocatedPath, refs: string[]): Promise<string> 
   return ''
 }
 
-/** Returns the ref that the name of a base or target branch means, or an empty text. */
+/** Finds the ref for the name of a base or target branch. Returns an empty text if there is none. */
 export const resolveOptionalBaseRef = (worktree: LocatedPath, branch: string): Promise<string> =>
   firstRef(worktree, refsNamed(plainBranchName(branch)))
 
-/** Returns the ref for a name that is taken as given, including any prefix. Fails if there is none. */
+/** Like `resolveOptionalBaseRef`, but keeps a prefix such as "origin/" in the name, and fails if there is no such
+ * ref. */
 export async function resolveWorktreeBaseRef(worktree: LocatedPath, baseBranch: string): Promise<string> {
   const ref = await firstRef(worktree, refsNamed(baseBranch))
   if (!ref) throw new Error(`Base branch ${baseBranch} was not found in worktree.`)
   return ref
 }
 
-/** True if origin has a branch. Shallow and single-branch checkouts fetch only some branches, so a missing one is
- * fetched here. Fails if origin cannot be reached. */
+/** True if origin has a branch. If the branch is not known here, it is fetched by name: shallow and single-branch
+ * clones fetch only some branches. Fails if origin cannot be reached. */
 export async function originHasBranch(worktree: LocatedPath, branch: string): Promise<boolean> {
   if (await resolvePreparedRef(worktree, `refs/remotes/origin/${branch}`)) return true
   throwIfStopped()
   return fetchOriginBranch(worktree, branch)
 }
 
-/** Returns the fetched branches of origin, without "origin/". */
+/** Returns the branches of origin as of the last fetch, without "origin/". */
 export const fetchedOriginBranches = (prepared: PreparedWorkspace): Promise<string[]> =>
   gitAt(prepared, ['for-each-ref', '--format=%(refname)', 'refs/remotes/origin']).then(
     ({ stdout }) =>

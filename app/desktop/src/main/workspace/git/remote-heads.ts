@@ -1,7 +1,7 @@
 import { outputLines } from './refs.ts'
 
-/** Git arguments that ask a remote for its branches and its default branch. What a checkout knows of the default branch
- * dates from its clone. */
+/** Git arguments that ask a remote for its branches and its default branch. A local clone knows only the default branch
+ * at the time when it was cloned. */
 export const remoteHeadsArgs = (remote: string) => [
   'ls-remote',
   '--symref',
@@ -13,7 +13,7 @@ export const remoteHeadsArgs = (remote: string) => [
 
 export interface RemoteHeads {
   branches: string[]
-  /** Undefined if the remote names none. */
+  /** Undefined if the remote reports no default branch. */
   defaultBranch?: string
 }
 

@@ -11,7 +11,7 @@ import { type SshHost, sshMissing, startSshHost } from '../testing/sshd.ts'
 import { idleTimeoutSeconds } from './remote-timeouts.ts'
 import { runGitInLocation } from './run.ts'
 
-/** Connections to the server, which accepts each one and never responds. */
+/** Connections to a server that accepts each one and never responds. */
 const sockets = new Set<Socket>()
 const server = createServer((socket) => {
   sockets.add(socket.on('error', () => {}).resume())
@@ -35,7 +35,8 @@ afterAll(() => {
   for (const socket of sockets) socket.destroy()
 })
 
-/** Returns the errors of Git commands that contact this server over HTTP and SSH, run on this machine and on a host. */
+/** Runs Git commands that contact this server over HTTP and SSH, on this machine and on an SSH host. Returns their
+ * errors. */
 async function failures(): Promise<CommandError[]> {
   const places: WorkspaceLocation[] = [{ kind: 'local' }]
   if (host) places.push({ kind: 'ssh', target: host.target })
@@ -50,7 +51,7 @@ async function failures(): Promise<CommandError[]> {
 
 test('Git gives up on a remote that has gone silent', async () => {
   Object.assign(idleTimeoutSeconds, { http: 1, ssh: 1 })
-  // The timeout also applies if the user has an SSH command of their own.
+  // The timeout also applies if the user has set their own SSH command.
   appendFileSync(config, '[core]\n sshCommand = ssh -i /no/such/key\n')
   for (const { message } of await failures())
     expect(message).toMatch(
@@ -66,7 +67,7 @@ test("the user's own limits hold", async () => {
 
 test("the user's own ssh gives up as well, and asks nothing where nobody would see it", async () => {
   appendFileSync(config, "[core]\n sshCommand = '/no such/ssh.exe' -4\n")
-  // `GIT_TRACE` makes Git print the commands that it runs.
+  // With `GIT_TRACE`, Git prints the commands that it runs, including the options for `ssh`.
   vi.stubEnv('GIT_TRACE', '1')
   const told = () =>
     runGitInLocation({ kind: 'local' }, ['ls-remote', 'ssh://host/app.git'], emptyFolder()).catch(

@@ -1,58 +1,63 @@
 import { run } from '../process.ts'
 import { shellQuoteForRemoteCommand } from '../shell-quote.ts'
 
-/** Seconds without data after which Git gives up on a remote. The total duration does not matter. A busy HTTP server
- * sends five bytes every five seconds, which curl mostly rounds down to nothing: a limit of one minute aborted healthy
- * fetches. */
+/** Seconds without data after which Git gives up on a remote. The total duration is not limited. Over HTTP, a busy
+ * server may send only five bytes every five seconds, which curl mostly rounds down to zero. With a limit of one
+ * minute, healthy fetches were aborted. */
 export const idleTimeoutSeconds = { http: 300, ssh: 120 }
 
-/** Git commands that may contact a remote. The last five fetch what a partial clone lacks. */
+/** Git commands that may contact a remote. The last five do so in a partial clone, to fetch missing files. */
 const remoteCommands =
   'clone fetch ls-remote push submodule merge rebase reset worktree checkout-index'.split(' ')
 
-/** Returns the arguments before a command that contacts a remote, such as `-C` and a folder, which decide what settings
- * apply. Returns undefined for other commands. An argument that is mistaken for such a command costs only a short `git
- * config`. */
+/** Returns the arguments before the name of a command that contacts a remote, for example `-C <folder>`. They determine
+ * which Git settings apply. Returns undefined for other commands. If an argument only looks like such a name, the cost
+ * is one extra `git config`. */
 export function argsBeforeRemoteCommand(args: string[]): string[] | undefined {
   const at = args.findIndex((word) => remoteCommands.includes(word))
   return at < 0 ? undefined : args.slice(0, at)
 }
 
-/** Pattern of the user's own speed limits, including those for a single server. If there are any, the environment
- * variables must not be set: Git prefers them to all settings. */
+/** Finds speed limits in the user's Git settings, including those for a single server. If there are any, the
+ * environment variables must not be set, because Git prefers them to all settings. */
 const ownHttpLimits = '^http[.](.+[.])?lowspeed'
 
-/** SSH options that are appended to the user's own. `ssh` uses the first value of each option. */
+/** SSH options that end a dead connection. They come after the user's own, which win: `ssh` uses the first value of
+ * each option. */
 const sshLimits = () =>
   `-oConnectTimeout=${idleTimeoutSeconds.ssh} -oServerAliveInterval=${Math.ceil(idleTimeoutSeconds.ssh / 4)} -oServerAliveCountMax=4`
 
-/** Matches an OpenSSH command, with or without its folder: on Windows many users have chosen the system's own. */
+/** Matches a command that runs OpenSSH, with or without its folder: many Windows users have set Git to use the
+ * `ssh.exe` of Windows. */
 const openSsh = /^(?:(["'])(?:.*[\\/])?ssh(?:\.exe)?\1|(?:\S*[\\/])?ssh(?:\.exe)?)(?=\s|$)/i
 
-/** Changes the environment of a Git command on this machine so that it gives up on a silent remote. */
+/** Adds variables to the environment of a Git command on this machine, so that Git gives up on a remote that sends no
+ * data. */
 export async function applyIdleTimeouts(
   globalArgs: string[],
   cwd: string,
   env: NodeJS.ProcessEnv,
 ): Promise<void> {
   const question = ['config', '--null', '--get-regexp', `${ownHttpLimits}|^core[.]sshcommand$`]
-  // Git fails if there is no such setting.
+  // Git exits with an error if no setting matches.
   const told = await run('git', [...globalArgs, ...question], { cwd, env }).catch(() => undefined)
   const settings = (told?.stdout ?? '').split('\0').filter(Boolean)
   const ownLimits = settings.some((setting) => setting.startsWith('http.'))
   const chosen = settings.findLast((setting) => setting.startsWith('core.'))
   const ownCommand = env.GIT_SSH_COMMAND || chosen?.slice(chosen.indexOf('\n') + 1)
   const ssh = ownCommand || (env.GIT_SSH ? shellQuoteForRemoteCommand(env.GIT_SSH) : 'ssh')
-  // On Windows, `ssh` has a hidden console, where it would wait for an answer for ever. A dialog can be answered.
+  // On Windows, `ssh` would ask for a password in a hidden console and wait for ever, so let it fail instead. If
+  // `SSH_ASKPASS` is set, it asks in a dialog, which the user can see.
   const asking = process.platform === 'win32' && !env.SSH_ASKPASS ? ' -oBatchMode=yes' : ''
-  // Other SSH programs have other options.
+  // Add the options only for OpenSSH: other SSH programs do not know them.
   if (openSsh.test(ssh)) env.GIT_SSH_COMMAND = `${ssh} ${sshLimits()}${asking}`
   if (ownLimits) return
   env.GIT_HTTP_LOW_SPEED_LIMIT ??= '1'
   env.GIT_HTTP_LOW_SPEED_TIME ??= `${idleTimeoutSeconds.http}`
 }
 
-/** Like `applyIdleTimeouts`, for a Git command on an SSH host. Needs only one connection. */
+/** Wraps a Git command for an SSH host in a script that sets the same timeouts as `applyIdleTimeouts`. One script,
+ * because a separate query of the settings would need another connection. */
 export function withIdleTimeouts(globalArgs: string[], args: string[]) {
   const config = ['git', ...globalArgs, 'config'].map(shellQuoteForRemoteCommand).join(' ')
   const script = `${config} --get-regexp '${ownHttpLimits}' >/dev/null ||

@@ -1,28 +1,29 @@
 import type { GitChangedFile, GitFileStatus } from '@quillmere/domain/workspace-records'
 
 export interface StatusEntry {
-  /** Status in the index and in the worktree, one letter each; "." for unchanged. Untracked files have "??". */
+  /** Two letters: the status in the index, and that in the worktree. "." means unchanged. Untracked files have "??". */
   code: string
   path: string
   /** Old path of a renamed file. */
   from?: string
-  /** State of a submodule, such as "SC.U": "C" for another commit, "M" for changed files, "U" for new files, "." for
-   * each that does not apply. */
+  /** For a submodule: "S" and three characters. They are "C" for another commit than the recorded one, "M" for changed
+   * files and "U" for new files, or "." if that does not apply. */
   submodule?: string
 }
 
 export interface WorktreeStatus {
-  /** ID of the checked-out commit; empty before the first commit. */
+  /** ID of the checked-out commit. Empty before the first commit. */
   head: string
-  /** Empty on a detached HEAD. */
+  /** Checked-out branch. Empty if HEAD is detached. */
   branch: string
   entries: StatusEntry[]
-  /** Files that `git status` lists as changed although Git has the same content. See `committable`. */
+  /** Files that `git status` lists as changed although a commit would not change them. See `committable`. */
   unchanged: string[]
-  /** New files that Git cannot add: on Windows their names are reserved for devices, or another program has opened them
-   * exclusively. */
+  /** Untracked files on Windows that Git cannot add, because their names are reserved for devices or another program
+   * has locked them. */
   unaddable: string[]
-  /** Conflicted files without conflict markers. They count as conflicted until they are staged. */
+  /** Files with conflicts but without conflict markers, such as images. They count as conflicted until they are
+   * staged. */
   unmarked?: string[]
 }
 
@@ -31,18 +32,21 @@ export type LineCounts = ReadonlyMap<string, LineCount>
 interface LineCount {
   additions: number
   deletions: number
-  /** True for a Git LFS file that was rewritten. Only the LFS filter could tell whether its content has changed. */
+  /** True for a Git LFS file that was written again. Whether its content has changed is unknown: only the LFS filter
+   * could compare it. */
   isUncompared?: true
 }
 
-/** Options that turn off the LFS filter. To compare a file, the filter stores a whole copy of it permanently. Without
- * the filter, Git compares the file itself with its pointer, and they always differ. */
+/** Git options that turn off the Git LFS filter. To compare a file, the filter stores a copy of it that is never
+ * deleted. Without the filter, every LFS file that was written again seems changed: Git compares it with its
+ * pointer. */
 export const withoutLfs = ['process=', 'clean=', 'required=false'].flatMap((set) => [
   '-c',
   `filter.lfs.${set}`,
 ])
 
-/** The output of both commands is joined by path, so both must detect renames in the same way. */
+/** Git arguments for the status. Renames must be detected as in `numstatArgs`, because the two outputs are joined by
+ * path. */
 export const statusArgs = [
   ...withoutLfs,
   'status',
@@ -54,13 +58,13 @@ export const statusArgs = [
   '--find-renames',
 ]
 export const numstatArgs = [...withoutLfs, 'diff', '--numstat', '-z', '--find-renames', 'HEAD', '--']
-/** Lists every Git LFS file without reading any. */
+/** Git arguments that list all Git LFS files without reading them. */
 export const lfsFilesArgs = ['ls-files', '--full-name', '-z', '--', ':(attr:filter=lfs)']
-/** Lists changed Git LFS files by time and size. Runs the filter only for files that were written in the second in
- * which Git last updated the index. */
+/** Git arguments that list the Git LFS files whose size or modification time has changed. Git runs the slow LFS filter
+ * only for files written in the second in which it last updated the index. */
 export const changedLfsArgs = ['diff-files', '--name-only', '-z', '--', ':(attr:filter=lfs)']
 
-/** Number of fields before the path, by type of record. */
+/** Number of fields before the path in a line of `git status`, by the type of the line. */
 const fieldsBeforePath: Record<string, number> = { '1': 8, '2': 9, u: 10, '?': 1 }
 
 /** Parses the output of `statusArgs`. */
@@ -74,7 +78,7 @@ export function parseStatus(output: string): WorktreeStatus {
     if (fields) {
       const code = kind === '?' ? '??' : record.slice(2, 4)
       const submodule = kind !== '?' && record[5] === 'S' ? record.slice(5, 9) : undefined
-      // The old path of a renamed file is a separate record.
+      // For a renamed file, Git prints the old path as a separate record.
       const from = kind === '2' ? records[++index] : undefined
       status.entries.push({
         code,
@@ -88,7 +92,8 @@ export function parseStatus(output: string): WorktreeStatus {
   return status
 }
 
-/** True if only files inside a submodule have changed. A commit of the outer repository cannot contain them. */
+/** True if a submodule has changed files but is at its recorded commit. A commit of the outer repository cannot include
+ * these changes. */
 export const isInsideSubmodule = ({ code, submodule }: StatusEntry): boolean =>
   code === '.M' && submodule !== undefined && submodule[1] !== 'C'
 
@@ -100,8 +105,9 @@ function afterFields(record: string, count: number): string {
   return record.slice(start)
 }
 
-/** Removes entries that cannot be committed. `git status` compares file sizes, which change with the line endings. `git
- * diff` compares the contents. It also lists files of which only the mode differs, without changed lines. */
+/** Removes entries that a commit would not include. `git status` lists a file if only its line endings have changed,
+ * and with them its size. `counted` comes from `git diff`, which compares contents: a file that it does not list is
+ * unchanged. It also lists files of which only the mode has changed. */
 export function committable(
   status: WorktreeStatus,
   counted: LineCounts | undefined,
@@ -144,8 +150,8 @@ export const parseRawDiff = (output: string): { path: string; from?: string; cod
     ([, code = 'R', from, path]) => ({ path: path!, from, code }),
   )
 
-/** Replaces the line counts of the Git LFS files in `seeming`. Those in `changed` are listed without a count, and the
- * others are removed: without the filter, unchanged files may seem to have changes. */
+/** Corrects the line counts of the Git LFS files in `seeming`, which may seem changed without being so. Those in
+ * `changed` are listed without a count. The others are removed. */
 export function withLfs(counts: LineCounts, seeming: string[], changed: string): LineCounts {
   const all = new Map(counts)
   for (const path of seeming) all.delete(path)
@@ -154,7 +160,7 @@ export function withLfs(counts: LineCounts, seeming: string[], changed: string):
   return all
 }
 
-/** Returns 0 for a binary file, for which Git prints "-". */
+/** Parses a number that Git has printed. For binary files, Git prints "-", which counts as 0. */
 export const parseGitCount = (text: string | undefined): number => Number.parseInt(text ?? '', 10) || 0
 
 const conflictCodes = new Set(['DD', 'AU', 'UD', 'UA', 'DU', 'AA', 'UU'])
@@ -166,7 +172,7 @@ export function toChangedFileStatus(code: string): GitFileStatus {
   return code.includes('A') || code === '??' ? 'added' : 'modified'
 }
 
-/** Compares paths for the order in which the user sees them. */
+/** Compares two paths in the alphabetical order of the user's language. */
 export const comparePaths = new Intl.Collator().compare
 
 export const conflictedPaths = ({ entries }: Pick<WorktreeStatus, 'entries'>): string[] =>
@@ -175,7 +181,7 @@ export const conflictedPaths = ({ entries }: Pick<WorktreeStatus, 'entries'>): s
     .map(({ path }) => path)
     .sort(comparePaths)
 
-/** Returns each path with uncommitted changes once. */
+/** Returns the paths of all uncommitted changes, without duplicates. */
 export const changedPaths = ({ entries }: WorktreeStatus, counted: LineCounts): string[] =>
   [...new Set([...entries.map(({ path }) => path), ...counted.keys()])].sort(comparePaths)
 

@@ -7,17 +7,18 @@ import { logMainEvent } from '../../shell/log.ts'
 import { namePrivacySetting } from '../mac-privacy.ts'
 import { type FollowOptions, throwIfAborted } from '../process.ts'
 
-/** Context of a long-running job. All functions that run within the job read it from here, so it is no parameter. */
+/** Context of a long-running operation. Every function that the operation calls can read it, so it need not be passed
+ * as a parameter. */
 interface JobContext {
   steps: SetupStep[]
-  /** Called for each step, including those of nested jobs. */
+  /** Called for each step, including those of operations inside this one. */
   onStep?: (step: SetupStep) => void
-  /** Aborted when the job is stopped. Ends only commands that are marked by `stoppable`: commands that move files are
-   * completed, and cleanup has to run. */
+  /** Aborted when the user stops the operation. Ends only the commands that are marked with `stoppable`. Others run to
+   * their end, because they move files or clean up. */
   signal?: AbortSignal
-  /** Called when the job becomes stoppable or is no longer so. */
+  /** Called when the operation can be stopped, and when it no longer can. */
   onStoppable?: (isStoppable: boolean) => void
-  /** Operation and its subject, which are added to each logged step. */
+  /** Name of the operation and its details, which are logged with each step. */
   details?: StepDetails
 }
 
@@ -28,7 +29,7 @@ interface StepDetails {
 
 const jobContext = new AsyncLocalStorage<JobContext>()
 
-/** Runs a job with listeners, or with a signal that can stop it. */
+/** Runs an operation with a listener for its steps, or with a signal that stops it. */
 export const inJobContext = <T>(
   context: Pick<JobContext, 'onStep' | 'signal' | 'onStoppable'>,
   work: () => T,
@@ -36,14 +37,15 @@ export const inJobContext = <T>(
 
 export const stopSignal = (): AbortSignal | undefined => jobContext.getStore()?.signal
 
-/** Marks a command that ends if its job is stopped. Such a command must leave the branch and its files intact, whenever
- * it is killed. */
+/** Options for a command that is killed when the user stops the operation. Use them only for commands that leave the
+ * branch and its files intact whenever they are killed. */
 export const stoppable = <Options extends FollowOptions>(options?: Options) => ({
   signal: stopSignal(),
   ...options,
 })
 
-/** Waits for a promise that is rejected if the job is stopped. Meanwhile the job is reported as stoppable. */
+/** Waits for a promise that is rejected when the user stops the operation. While it waits, the operation is reported as
+ * stoppable, so that the page can offer to stop it. */
 export async function whileStoppable<T>(waiting: Promise<T>): Promise<T> {
   const onStoppable = jobContext.getStore()?.onStoppable
   onStoppable?.(true)
@@ -56,7 +58,7 @@ export async function whileStoppable<T>(waiting: Promise<T>): Promise<T> {
 
 export const throwIfStopped = (): void => throwIfAborted(stopSignal())
 
-/** Logs each further step of the job, with these details. */
+/** From now on, logs each step of the current operation with these details. */
 export function logSteps(details: StepDetails): void {
   const context = jobContext.getStore()
   if (context) context.details = details
@@ -65,11 +67,11 @@ export function logSteps(details: StepDetails): void {
 export const pushStep = (level: SetupStep['level'], message: string, status: WorkspacePhase): void =>
   addStep(jobContext.getStore(), level, message, status)
 
-/** Returns a listener that adds each progress line of Git as a step. It remembers the current job, since the lines may
- * arrive on a connection that another job has opened. */
+/** Returns a listener that reports each line of Git's progress as a step. The current operation is determined here, not
+ * when a line arrives: the line may arrive on an SSH connection that another operation has opened. */
 export function progressSteps(status: WorkspacePhase): (line: string) => void {
   const context = jobContext.getStore()
-  // A local clone prints "done." before it has checked out a single file.
+  // Leave out "done.": a local clone prints it before any file is checked out.
   return (line) => void (line !== 'done.' && addStep(context, 'info', line, status))
 }
 
@@ -95,7 +97,8 @@ function addStep(
   context.onStep?.(step)
 }
 
-/** True if two messages report the same progress with different percentages. Only the last one is kept. */
+/** True if two messages report the same progress, such as "Receiving objects: 10%" and "Receiving objects: 20%". Only
+ * the last one is kept. */
 export function isSameProgress(last: { message: string } | undefined, next: { message: string }): boolean {
   const [, kind] = /^(.+: +)\d+% /.exec(next.message) ?? []
   return kind !== undefined && last?.message.startsWith(kind.trimEnd()) === true
@@ -104,14 +107,14 @@ export function isSameProgress(last: { message: string } | undefined, next: { me
 const MAX_START_LENGTH = 2000
 const MAX_END_LENGTH = 18_000
 
-/** Shortens a long text in the middle. Hooks print whatever their tools do, and steps and errors are stored with the
- * conversation. The command comes first and the reason mostly last. */
+/** Shortens a long text in the middle. Git hooks may print any amount of text, and steps and errors are stored with the
+ * conversation. The command is at the beginning of the text, and the reason of an error mostly at its end. */
 const limited = (text: string): string =>
   text.length > MAX_START_LENGTH + MAX_END_LENGTH
     ? `${cutText(text, MAX_START_LENGTH)}\n...\n${wellFormed(text.slice(-MAX_END_LENGTH))}`
     : text
 
-/** Classifies an error by Git's message. */
+/** Returns the kind of a Git error, from its message. */
 export const failureOf = (error: unknown): GitFailure =>
   readGitFailure(error instanceof Error ? error.message : '')
 
@@ -132,12 +135,13 @@ interface Failure<Result> {
   answer?: Omit<Partial<Result>, keyof StepsResult>
 }
 
-/** Runs a long operation and collects its steps. An error becomes the last step, and the result has `ok` false. */
+/** Runs an operation and returns its result together with the steps that it has reported. An error is not thrown: it
+ * becomes the last step, and the result has `ok: false`. */
 export function withSteps<Result extends StepsResult>(
   options: {
     /** Message for an error that has none. */
     fallback: string
-    /** Returns another message or further result fields for an error. */
+    /** Returns the message to show for an error, and more fields for the result. */
     describe?: (error: unknown, message: string) => Failure<Result> | Promise<Failure<Result>>
   },
   work: () => Promise<Omit<Result, keyof StepsResult>>,
@@ -149,7 +153,7 @@ export function withSteps<Result extends StepsResult>(
     } catch (error) {
       const text = failureText(error, options.fallback)
       const failure = (await options.describe?.(error, text)) ?? { message: text }
-      // Git has already printed the reason as progress. Remove these steps, so that the reason is not shown twice.
+      // Git has already printed the reason of the error as progress. Remove those steps, so that it is not shown twice.
       const reason = failure.message.split(/[\r\n]+/).map((line) => line.trim())
       while (steps.at(-1)?.level === 'info' && reason.includes(steps.at(-1)!.message)) steps.pop()
       pushStep(failure.level ?? 'error', failure.message, failure.status ?? 'broken')

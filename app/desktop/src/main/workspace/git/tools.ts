@@ -17,7 +17,8 @@ import {
 } from './run.ts'
 import { pushStep, stoppable } from './steps.ts'
 
-/** Fails if the SSH host of a workspace cannot be reached. Creates the local proxy folder with its README. */
+/** Fails if the SSH host of a workspace cannot be reached. Also writes a README into the local placeholder folder of a
+ * remote workspace, which says where the files really are. */
 export async function ensureWorkspaceAvailable(location: WorkspaceLocation): Promise<void> {
   const normal = normalizeWorkspaceLocation(location)
   if (normal.kind === 'local') return
@@ -33,8 +34,8 @@ export async function writeProxyReadme(proxyPath: string, text: string): Promise
   await writeFile(join(proxyPath, 'README.md'), text)
 }
 
-/** Hosts on which Git was found, with an empty name for this machine. If Git is removed later, the command that needs
- * it reports that. */
+/** Machines on which Git was found: SSH hosts, and an empty name for this machine. They are not checked again. If Git
+ * is removed later, the next Git command reports that. */
 const locationsWithGit = new Set<string>()
 
 export async function ensureGitAvailable(location: WorkspaceLocation): Promise<void> {
@@ -45,7 +46,7 @@ export async function ensureGitAvailable(location: WorkspaceLocation): Promise<v
   const cwd = kind === 'remote' ? undefined : dirname(process.cwd())
   const version = await assertToolAvailable(location, 'git', gitMissingMessage(location), cwd)
   const [, major = 0, minor = 0] = /(\d+)\.(\d+)/.exec(version)?.map(Number) ?? []
-  // Worktrees that versions before 2.18 create are on no branch.
+  // Git before 2.18 creates worktrees without a branch.
   if (major && (major < 2 || (major === 2 && minor < 18)))
     throw new Error(
       `Git 2.25 or newer is needed${kind === 'remote' ? ' on the SSH host' : ''}. Found ${version.trim()}.`,
@@ -67,8 +68,8 @@ export async function ensureRepositoryToolDependencies(prepared: PreparedWorkspa
   pushStep('success', 'Git LFS is available.', 'validating')
 }
 
-/** True if `.gitattributes` mentions Git LFS, in the checkout or in a commit. The file in the checkout affects the next
- * one even if it is not committed. */
+/** True if the repository uses Git LFS, according to `.gitattributes` in the checkout or in a commit. The file in the
+ * checkout counts even if it is not committed yet, because the next commit would follow it. */
 async function repositoryUsesGitLfs(prepared: PreparedWorkspace): Promise<boolean> {
   const { location, path } = prepared
   const file = workspacePathJoin(location, path, '.gitattributes')
@@ -87,8 +88,8 @@ export const attributesUseGitLfs = (text: string): boolean =>
 
 const SHELL_FOUND_NONE = 127
 
-/** Returns the version of a tool. Fails with `missingMessage` if the tool is missing, and with the tool's own error if
- * it does not run. */
+/** Returns the version of a tool. Fails with `missingMessage` if it is not installed, and with its own error if it does
+ * not run. */
 async function assertToolAvailable(
   location: WorkspaceLocation,
   command: string,

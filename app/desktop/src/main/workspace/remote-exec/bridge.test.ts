@@ -142,10 +142,11 @@ describe.skipIf(sshMissing)('an agent on this machine', () => {
   })
 
   test.each([
-    // How Windows PowerShell 5.1 passes on arguments that were quoted correctly.
+    // Windows PowerShell 5.1 passes correctly quoted arguments on like this, without escaping the inner quotation
+    // marks.
     ['"printf %s, "Add page" here"', 'Add page,here,'],
     ['--cwd "/" --shell "printf "%s" "$PWD""', '/'],
-    // How all other programs pass them on.
+    // All other programs escape the inner quotation marks.
     [String.raw`"printf" "a \"quoted\" %s" "b"`, 'as arguments'],
     ['"printf %s words"', 'as arguments'],
   ])('takes %s from Windows', async (line, output) => {

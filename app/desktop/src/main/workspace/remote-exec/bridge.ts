@@ -14,40 +14,43 @@ import { SSH_FAILED } from '../ssh-shells.ts'
 import { type RemoteExecRequest, writePart } from './wire.ts'
 
 const windows = process.platform === 'win32'
-/** Maximum length of a socket path in bytes. The system refuses longer paths. */
+/** Maximum length of a socket's path in bytes. The operating system refuses longer ones. */
 const MAX_SOCKET_PATH = 100
-/** Exit code of `ssh` when it fails itself. */
+/** Exit code of `ssh` if it could not connect. */
 const NOT_REACHED = 255
 
+/** Lets an agent on this machine run commands on the SSH host of its task, with the command `quillmere-remote-exec`. */
 export interface RemoteExecBridge {
-  /** Folder of the command. Agents must not have write access, since others run the command with more rights. */
+  /** Folder that contains the command. Agents must not be able to write there: they could replace the command, and
+   * other programs run it with more rights than agents have. */
   binDir: string
   clientPath: string
-  /** Shell file that adds the command to the search path, for agents whose shells reset that path. */
+  /** Shell script that adds the command to the search path, for agents whose shell resets the path. */
   pathFile: string
   nodePath: string
   remoteCwd: string
   socketPath: string
   target: string
   token: string
-  /** Accepts no new commands. Running commands end by themselves or when their callers exit. If callers have exited
-   * already, resolves after their commands have ended. */
+  /** Stops the bridge, so that new commands are refused. A running command ends when the program that started it exits.
+   * If such a program has exited already, this waits until its command has ended. */
   dispose(): Promise<void>
 }
 
 interface BridgeContext {
   remoteCwd: string
   token: string
-  /** Included in every log entry. */
+  /** Added to every log entry. */
   details: { taskId: string; target: string }
-  /** Commands that are being ended because their callers have exited. */
+  /** Commands that are being ended, because the programs that started them have exited. */
   ending: Set<Promise<unknown>>
 }
 
 const log = (level: 'debug' | 'info' | 'warn', event: string, details: object) =>
   logMainEvent(level, 'codex.remote_exec', event, details)
 
-/** Lets a local agent run commands on the host of its SSH workspace. Resolves to `undefined` for a local workspace. */
+/** Starts the bridge for an agent whose task is on an SSH host. Resolves to undefined if the task is on this
+ * machine. */
 export async function createRemoteExecBridge(input: {
   location: WorkspaceLocation
   binDir: string
@@ -76,7 +79,8 @@ export async function createRemoteExecBridge(input: {
     token,
     async dispose() {
       server.close()
-      // Wait for the "close" events of callers that have just been ended.
+      // Programs that were ended a moment ago close their connections now. Wait for that, so that their commands are in
+      // `ending`.
       await nextRound()
       await Promise.all(context.ending)
     },
@@ -99,7 +103,8 @@ async function listen(server: Server, path: string): Promise<void> {
   if (!windows) await chmod(path, 0o600).catch(() => {})
 }
 
-/** Configures an agent's environment for the bridge, with the command first in the search path. */
+/** Adds to an agent's environment what the command `quillmere-remote-exec` needs, and puts the command first in the
+ * search path. */
 export function applyRemoteExecBridgeEnv(env: NodeJS.ProcessEnv, bridge: RemoteExecBridge): void {
   env.QUILLMERE_REMOTE_EXEC_SOCKET = bridge.socketPath
   env.QUILLMERE_REMOTE_EXEC_TOKEN = bridge.token
@@ -110,7 +115,8 @@ export function applyRemoteExecBridgeEnv(env: NodeJS.ProcessEnv, bridge: RemoteE
   changeSearchPath(env, (value) => prependPath(value, bridge.binDir))
 }
 
-/** Handles a connection. It carries one command, which ends when its caller exits. */
+/** Handles a connection from `quillmere-remote-exec`. Each connection runs one command. If it is closed early, the
+ * command is ended. */
 function handleRemoteExecSocket(socket: Socket, context: BridgeContext): void {
   let line = ''
   socket.setEncoding('utf8')
@@ -121,7 +127,7 @@ function handleRemoteExecSocket(socket: Socket, context: BridgeContext): void {
     line += text
     if (!text.includes('\n')) return
     socket.off('data', gather)
-    // Keep reading, or the socket does not report that the caller has closed it.
+    // Keep reading: otherwise the socket does not report that the other side has closed it.
     socket.resume()
     runRemoteExecRequest(line, socket, context).catch((error) => {
       const text = redactSecrets(formatSshError(error))
@@ -138,8 +144,8 @@ function answer(socket: Socket, code: number, error = ''): void {
   socket.end(writePart('code', Buffer.from(`${code}`)))
 }
 
-/** Runs the command of a request. The command line and the output may contain secrets of any form, so neither is
- * logged. */
+/** Runs the command of a request. Neither the command line nor its output is logged, because both may contain
+ * secrets. */
 async function runRemoteExecRequest(line: string, socket: Socket, context: BridgeContext): Promise<void> {
   const { token, cwd, command, input }: RemoteExecRequest = JSON.parse(line)
   if (token !== context.token) return answer(socket, 1, 'Invalid remote exec token.')
@@ -147,7 +153,8 @@ async function runRemoteExecRequest(line: string, socket: Socket, context: Bridg
   const wanted = { cwd: cwd || context.remoteCwd, command, input }
   const details = { ...context.details, cwd: wanted.cwd }
   log('debug', 'command_started', details)
-  // Pause the command while its caller reads more slowly than the host writes, such as a program that compresses.
+  // Pause the command if the host sends output faster than the program on this machine reads it. Otherwise the output
+  // would fill the memory.
   const forward = (kind: 'stdout' | 'stderr') => (chunk: Buffer) => {
     if (chunk.length > 0 && socket.writable && !socket.write(writePart(kind, chunk))) running.pause()
   }

@@ -1,18 +1,19 @@
 // Protocol between `quillmere-remote-exec` and the application.
 
-/** The request: the first line of a connection, in JSON. */
+/** Request to run a command on the SSH host. Sent in JSON, as the first line of a connection. */
 export interface RemoteExecRequest {
   token: string
-  /** Defaults to the folder of the session. */
+  /** Working directory on the host. The default is the folder of the agent's task. */
   cwd?: string
   /** A program with its arguments, or a command line for the user's shell. */
   command: string[] | string
-  /** Standard input of the command, escaped for `printf %b` in single quotes. Every shell has `printf`. */
+  /** Standard input of the command, escaped for `printf %b` in single quotes: the host's shell decodes it, and every
+   * shell has `printf`. */
   input: string
 }
 
-/** A part of the response: output as it arrives, and the exit code at the end. A header with kind and length precedes
- * each part. */
+/** Part of the response: output as it arrives, and at the end the exit code. Each part begins with a header that
+ * contains its kind and length. */
 interface Part {
   kind: (typeof kinds)[number]
   content: Buffer

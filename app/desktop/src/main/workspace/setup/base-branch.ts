@@ -13,9 +13,9 @@ import { pushStep, stoppable, throwIfStopped } from '../git/steps.ts'
 import { runExclusive } from './checkout-lock.ts'
 import { initializeEmptyRepository } from './first-commit.ts'
 
-/** Branch from which a new task branch starts. */
+/** Branch from which the branch of a new task starts. */
 export interface BaseBranchChoice {
-  /** Name as stored in the task's binding. */
+  /** Name of the branch. It is stored with the task. */
   branch: string
   ref: string
   preferredBranch: string
@@ -23,8 +23,8 @@ export interface BaseBranchChoice {
 
 const noBase = 'No usable base branch was found in repository.'
 
-/** Returns the preferred base branch, or another one if the repository lacks it. Creates a first commit in an empty
- * repository. */
+/** Returns the preferred base branch, or another one if the repository does not have it. If the repository has no
+ * commits at all, creates the first one. */
 export async function ensureBaseBranchReady(
   prepared: PreparedWorkspace,
   preferredBranch: string,
@@ -46,7 +46,7 @@ export async function ensureBaseBranchReady(
     throwIfStopped()
     if (!(await originHasAnyBranch(prepared)))
       return runExclusive(prepared, async () => {
-        // Another set-up may have created the first commit meanwhile.
+        // Check again: another set-up may have created the first commit while this one waited.
         if (!(await hasCommits(prepared)))
           await initializeEmptyRepository(prepared, plainBranchName(preferredBranch), input)
         const made = await preferred()
@@ -55,8 +55,8 @@ export async function ensureBaseBranchReady(
           `Base branch ${preferredBranch} was not found after initializing the empty repository.`,
         )
       })
-    // Origin has branches, but none was fetched: the clone was interrupted, or the checkout fetches other branches
-    // only.
+    // Origin has branches, but none is known here: the clone was interrupted, or the user's Git settings make it fetch
+    // only certain branches. So fetch all.
     await fetchOriginBranch(prepared, '*')
     const fetched = await preferred()
     if (fetched) return fetched
@@ -68,7 +68,8 @@ export async function ensureBaseBranchReady(
   return fallback
 }
 
-/** Returns the ref of a base branch, or an empty text. A branch that was never fetched is fetched here. */
+/** Returns the ref of a base branch, or an empty text if there is none. If the branch is on origin but was never
+ * fetched, fetches it. */
 export async function findBaseRef(prepared: PreparedWorkspace, branch: string): Promise<string> {
   const ref = await resolveOptionalBaseRef(prepared, branch)
   if (ref) return ref
@@ -77,7 +78,8 @@ export async function findBaseRef(prepared: PreparedWorkspace, branch: string): 
   return there ? `refs/remotes/origin/${name}` : ''
 }
 
-// Both functions throw if Git fails: only a repository that is certainly empty gets a first commit.
+// True if the repository has a commit. Throws if Git fails, as `originHasAnyBranch` does: only a repository that is
+// certainly empty gets a first commit.
 const hasCommits = async (prepared: PreparedWorkspace) =>
   (await gitAt(prepared, ['rev-list', '--all', '--max-count=1'])).stdout.trim() !== ''
 

@@ -8,8 +8,8 @@ import { fetchOrigin } from './repository.ts'
 import { validateWorktree } from './validate.ts'
 import { ensureWorktreeBranch } from './worktree.ts'
 
-/** Switches a task's worktree to another branch, or from a detached HEAD back to its own. The old branch stays as it
- * is. */
+/** Checks out another branch in a task's worktree, or the task's own branch again if HEAD is detached. The old branch
+ * is not changed. */
 export function changeTaskBranch(input: TaskBranchChange): Promise<GitOperationResult> {
   const { taskBinding } = input
   let worktree: LocatedPath | undefined
@@ -23,13 +23,14 @@ export function changeTaskBranch(input: TaskBranchChange): Promise<GitOperationR
       worktree = worktreeOf(taskBinding)
       logSteps({ operation: 'change-branch', taskId, projectId, worktreePath: worktree.path, workingBranch })
       await validateWorktree(worktree, '', taskBinding.workingBranch)
-      // Others may have created or deleted the branch since the last fetch.
+      // Fetch first: a colleague may have created or deleted the branch since the last fetch.
       if (!(await gitLocalBranchExists(worktree, workingBranch))) await fetchOrigin(worktree)
       const former = `refs/heads/${taskBinding.workingBranch}`
       const base = (await gitLocalBranchExists(worktree, taskBinding.workingBranch)) ? former : baseBranch
       const { paused, backupRef } = await ensureWorktreeBranch(worktree, workingBranch, taskId, base)
       if (paused) throw new Error(`${paused} Finish or abort it before you change the working branch.`)
-      // Git reports success even if the changes that it carries over have conflicts.
+      // Git carries the uncommitted changes over to the new branch. It reports success even if they have conflicts
+      // there.
       if (await readGitOperationState(worktree))
         throw new Error('The changes that came along have conflicts.')
       pushStep('success', `The worktree is on ${workingBranch}.`, 'ready')

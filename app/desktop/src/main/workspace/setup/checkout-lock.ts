@@ -3,7 +3,8 @@ import { pushStep, stopSignal, throwIfStopped } from '../git/steps.ts'
 import { type LocatedPath, normalizeWorkspacePathForCompare } from '../location.ts'
 import { abortError } from '../process.ts'
 
-/** Settles only when both promises have settled, so that nothing continues after a failure. */
+/** Waits until both promises have settled, even if one fails early. With `Promise.all`, the other operation would still
+ * be running while the caller handles the error. */
 export async function settleBoth<A, B>(one: Promise<A>, other: Promise<B>): Promise<[A, B]> {
   await Promise.allSettled([one, other])
   return [await one, await other]
@@ -11,8 +12,8 @@ export async function settleBoth<A, B>(one: Promise<A>, other: Promise<B>): Prom
 
 const chain = createKeyedChain()
 
-/** Runs jobs that change the same checkout one after the other. While a job waits, it can be cancelled from here. Once
- * it runs, it has to check for cancellation itself. */
+/** Runs operations on the same checkout one after the other. While an operation waits, the user can stop it. Once it
+ * runs, it has to check for that itself. */
 export async function runExclusive<T>({ location, path }: LocatedPath, work: () => Promise<T>): Promise<T> {
   const signal = stopSignal()
   throwIfStopped()

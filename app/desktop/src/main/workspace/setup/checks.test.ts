@@ -64,7 +64,7 @@ describe.each(['local', 'ssh'] as const)('the directory of a new task, %s', (kin
     expect(await detect(empty)).toEqual(free(empty))
     const gone = join(empty, 'gone')
     expect(await detect(gone)).toMatchObject({ ok: false, path: gone, error: `No such directory: ${gone}` })
-    // Root can write everywhere, and on Windows no file mode protects a folder.
+    // The root user can write everywhere, and on Windows file modes do not protect a folder.
     if (userInfo().uid === 0 || process.platform === 'win32') return
     chmodSync(empty, 0o500)
     expect((await detect(empty)).error).toMatch(/permission denied/i)
@@ -126,7 +126,7 @@ describe.each(['local', 'ssh'] as const)('a Git that cannot answer, %s', (kind) 
       await getTaskGitChangeSnapshot({ taskBinding }),
       await commitTaskWorkspace({ taskBinding, message: 'Work' }),
       await setupTaskGitWorkspace({ ...input, location }),
-      // If this succeeded, a clone would be created inside the checkout.
+      // The folder must be refused. Otherwise the project would be cloned into the user's checkout.
       await detectWorkspaceDirectory({ location, path: checkout, repositoryUrl: origin, projectName: 'App' }),
     ])
       expect(answer).toMatchObject({ ok: false, ...told })
@@ -195,7 +195,8 @@ describe('the repository of a new project', () => {
       [1, 2, 3].map(() => prepareProjectRepository({ repositoryUrl, ...request })),
     )
     expect(answers.map(({ ok, branch }) => [ok, branch])).toEqual(answers.map(() => [true, 'origin/main']))
-    // Two callers that commit within the same second create the same commit, so both can push it.
+    // If two callers commit within the same second, their commits are identical. Then both pushes succeed, and both
+    // report that they have initialized the repository.
     expect(answers.some(({ initialized }) => initialized)).toBe(true)
     expect(git(repositoryUrl, 'log', '--format=%an|%s', 'main')).toBe('lin|Initialize repository')
     expect(git(repositoryUrl, 'show', 'main:README.md')).toContain('# Quillmere Project')
@@ -334,7 +335,8 @@ describe('the worktree of a task', () => {
     rmSync(other, { recursive: true })
     const place = { existingRepoPath: dirname(moved.gitStorePath) }
     const input = setupInput(origin, place, { workingBranch: 'elsewhere', worktreePath: other })
-    // The disk may only be disconnected, which only the user can know.
+    // The worktree's folder is missing. Only the user can know whether its disk is just disconnected, so the set-up
+    // must fail.
     const { error = '' } = await setupTaskGitWorkspace(input)
     expect(error).toContain(`Branch elsewhere is checked out at ${other}, which is not there now.`)
     git(second, 'worktree', 'remove', /remove "(.+)"/.exec(error)?.[1] ?? '')
@@ -365,12 +367,12 @@ describe('the worktree of a task', () => {
     git(worktree, 'checkout', '-q', '--detach')
     const { workingBranch } = binding
     expect(await check(binding)).toMatchObject({ ok: true, taskBinding: { workingBranch } })
-    // This is the state of a directory that was newly chosen for the task.
+    // An empty `workingBranch` means that the user has just chosen this folder for the task.
     expect((await check({ ...binding, workingBranch: '' })).error).toBe(
       'Task worktree is on detached HEAD, expected a named task branch.',
     )
 
-    // A new branch starts from the task's own branch, not from its base.
+    // A new branch starts from the task's own branch, not from the base branch that is checked out here.
     git(worktree, 'checkout', '-q', 'origin/main')
     writeFileSync(join(worktree, 'open.txt'), '')
     const moved = await changeTaskBranch({ taskBinding: binding, workingBranch: 'next' })

@@ -12,8 +12,8 @@ import { runningCommandsScript } from '../orphaned-git.ts'
 import { runSshScript } from '../ssh.ts'
 import { checkOut } from './hooks.ts'
 
-/** Clones into a temporary folder, then moves the finished clone. So an interruption leaves no incomplete clone that
- * the next set-up would take for a complete one. */
+/** Clones a repository into a temporary folder, then moves the clone to its place. If the application is closed
+ * meanwhile, no incomplete clone is left that the next set-up would use. */
 export async function cloneRepository(
   { location, path: clonePath }: LocatedPath,
   repositoryUrl: string,
@@ -21,8 +21,9 @@ export async function cloneRepository(
   const tellProgress = progressSteps('cloning')
   const executor = createWorkspaceExecutor(location)
   const parent = dirnameForLocation(location, clonePath)
-  // Another machine may clone into the same folder, on a network disk or an SSH host. Its name may begin with ours, so
-  // "@" marks the end of the name.
+  // Another computer may clone into the same folder, on a network disk or an SSH host. So the name of the temporary
+  // folder contains the name of this computer. "@" ends that name: otherwise "mac" would also match the folders of
+  // "mac2".
   const mark = `.${basename(clonePath)}.cloning-${hostname()}@`
   if (location.kind === 'local') await removeAbandoned(parent, mark)
   else
@@ -34,7 +35,7 @@ export async function cloneRepository(
   const temporary = workspacePathJoin(location, folder, basename(clonePath))
   const settings = workspacePathJoin(location, folder, 'settings')
   const named = (text: string) => text.replaceAll(`-C ${settings} `, '').replaceAll(temporary, clonePath)
-  // The user's Git settings may define another default name for the remote.
+  // `--origin`, because the user's Git settings may define another default name for the remote.
   const args = [
     'clone',
     '--progress',
@@ -45,7 +46,8 @@ export async function cloneRepository(
     temporary,
   ]
   try {
-    // Users may choose SSH keys by folder, and Git reads such settings only inside a repository.
+    // Run the clone inside an empty repository. Users may choose an SSH key by folder (`includeIf`), and Git reads such
+    // settings only inside a repository.
     await runGitInLocation(location, ['init', '--quiet', settings], parent, stoppable())
     await checkOut(
       'cloning',
@@ -71,7 +73,7 @@ export async function cloneRepository(
   }
 }
 
-/** Removes clones that an earlier run of the application has left behind. */
+/** Deletes incomplete clones that an earlier run of the application has left behind. */
 async function removeAbandoned(parent: string, mark: string): Promise<void> {
   for (const name of await readdir(parent)) {
     if (!name.startsWith(mark)) continue
@@ -80,8 +82,8 @@ async function removeAbandoned(parent: string, mark: string): Promise<void> {
   }
 }
 
-/** Does the same on an SSH host. A host continues a clone for a while after the connection was lost, so clones in use
- * are kept. */
+/** Deletes incomplete clones on an SSH host. After a lost connection, the host continues a clone for a while, so those
+ * that a running command uses are kept. */
 const removeAbandonedOnHost = `running=$(${runningCommandsScript})
 for clone in "$1"*; do
   case $running in *"$clone"*) ;; *) rm -rf -- "$clone" ;; esac

@@ -21,7 +21,8 @@ import { settleBoth } from './checkout-lock.ts'
 import { repositoryDirectoryName, withProxyPath } from './input.ts'
 import { NoCheckoutError, OriginMismatchError, readExistingRepository } from './repository.ts'
 
-/** Detects whether the directory of a new task is a checkout of the project or a folder for a new clone. */
+/** Detects whether the folder that the user has chosen for a task is a checkout of the project, or an ordinary folder
+ * into which the project can be cloned. */
 export async function detectWorkspaceDirectory(
   request: DirectoryDetectionRequest,
 ): Promise<DirectoryDetectionResult> {
@@ -61,14 +62,14 @@ export async function detectWorkspaceDirectory(
   }
 }
 
-/** True if a path is in the application's data folder, which users delete to start over. Managed clones are there by
- * default, in a subfolder that is allowed. */
+/** True if a path is in the application's data folder (`~/.quillmere`), which users delete to start over. The subfolder
+ * in which the application clones projects by default is allowed. */
 const isOwnData = (location: WorkspaceLocation, path: string) =>
   location.kind === 'local' &&
   isPathInside(quillmereHomePath(), path) &&
   !isPathInside(quillmereWorkspacesPath(), path)
 
-/** Lists the folders in a directory of an SSH host, so that the user can choose one. */
+/** Lists the subfolders of a folder on an SSH host. The user chooses one of them. */
 export async function listRemoteWorkspaceDirectories(input: {
   target: string
   path?: string
@@ -108,6 +109,6 @@ export const validateRemoteWorkspaceDirectory = (request: RemoteDirectoryRequest
       : readExistingRepository({ location, path }, request.repositoryUrl ?? ''),
   )
 
-/** Validates the directory of a quick message. */
+/** Checks that the folder which the user has chosen for quick messages exists on the SSH host and can be written. */
 export const validateRemoteWorkspacePath = (request: { target: string; path?: string }) =>
   checkRemote(request, ['quick-message-validation', 'workspace'], workspaceDirectoryWritable)

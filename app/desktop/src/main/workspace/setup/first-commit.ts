@@ -17,7 +17,7 @@ export function initialProjectReadmeContent(projectName: string): string {
   return `# ${title || 'Quillmere Project'}\n\nInitialized by Quillmere.\n`
 }
 
-/** Creates the first commit of an empty repository, with only the README, and pushes it. */
+/** Creates the first commit of an empty repository, which contains only a README, and pushes it. */
 export async function initializeEmptyRepository(
   prepared: PreparedWorkspace,
   base: string,
@@ -35,7 +35,7 @@ export async function initializeEmptyRepository(
   await git('add', '--', 'README.md')
   if (!(await git('diff', '--cached', '--name-only', '--', 'README.md')).stdout.trim())
     throw new Error('Unable to initialize empty repository because README.md was not staged.')
-  // Commit only the README. Other files that the user has staged stay staged.
+  // Commit only the README. If the user has staged other files, they stay staged.
   await git(...author, ...committingOptions, 'commit', '-m', firstCommitMessage, '--', 'README.md')
 
   const onProgress = progressSteps('creating-worktree')
@@ -44,7 +44,7 @@ export async function initializeEmptyRepository(
     pushStep('success', `Initialized ${base} and pushed it to origin.`, 'creating-worktree')
   } catch (error) {
     if (isAbortError(error)) throw error
-    // Another user may have pushed the first commit meanwhile.
+    // The push may have failed because another user has pushed a first commit meanwhile. If so, use that one.
     await fetchOrigin(prepared)
     if (!(await resolvePreparedRef(prepared, `refs/remotes/origin/${base}`)))
       throw new Error(`Unable to push initial ${base} branch to origin: ${failureText(error, 'push failed')}`)

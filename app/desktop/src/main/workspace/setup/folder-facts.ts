@@ -5,39 +5,40 @@ import type { PreparedWorkspace } from '../git/run.ts'
 import { dirnameForLocation, normalizeResolvedWorkspacePath, samePath } from '../location.ts'
 import { runSshScript } from '../ssh.ts'
 
-/** Git's record of a worktree: a folder inside the repository with the index, HEAD, paused operations and
- * submodules. */
+/** Git's record of a worktree: a folder in `.git/worktrees`. It contains the worktree's index, HEAD, paused operation
+ * and submodules. */
 export interface WorktreeRecord {
   /** Path of the record itself. */
   gitDir: string
   /** Path of the worktree. */
   path: string
-  /** Reason for the lock, possibly empty. Undefined if the worktree is not locked. */
+  /** Reason for which the worktree was locked (`git worktree lock`), possibly empty. Undefined if it is not locked. */
   locked?: string
-  /** True if the `.git` file of the worktree points back to this record. */
+  /** True if the `.git` file in the worktree's folder points to this record. */
   inUse: boolean
 }
 
-/** Facts that decide how a task's folder is reused, restored or replaced. */
+/** State of a task's folder. It decides whether the folder is used as it is, restored or replaced. */
 export interface FolderFacts {
-  /** Real path of the folder, since `.worktrees` may be a link. */
+  /** Path of the folder with all links resolved: `.worktrees` may be a link to another disk. */
   path: string
-  /** A "repository" is a separate clone, which has nothing to do with this one. */
+  /** "repository" means that somebody has cloned another repository into the folder. */
   content: 'nothing' | 'empty' | 'files' | 'repository'
-  /** Record of the folder, even if the folder's `.git` does not point to it. */
+  /** Git's record of the task's worktree. It exists even if the folder was deleted or its `.git` file points
+   * elsewhere. */
   record?: WorktreeRecord
-  /** True if the creation of the worktree was interrupted. Git marks the record until the worktree has all its
-   * files. */
+  /** True if `git worktree add` was interrupted: Git marks the record until the worktree has all its files. */
   isHalfMade: boolean
-  /** True if the folder contains a `.git`, wherever it points. */
+  /** True if the folder contains a `.git` file or folder, wherever it points. */
   hasLink: boolean
-  /** True if the folder and its record point to each other. */
+  /** True if the `.git` file of the folder points to the record, and the record to the folder. */
   isLinked: boolean
-  /** Records of the other worktrees. */
+  /** Git's records of all other worktrees. */
   others: WorktreeRecord[]
 }
 
-/** Reads the facts from Git's own files: `git worktree list` prints only half of them, and older versions even less. */
+/** Reads the state of a task's folder from Git's own files. `git worktree list` prints only half of it, and in older
+ * versions even less. */
 export async function readFolderFacts(
   { location, gitStorePath, worktreesRoot }: PreparedWorkspace,
   segment: string,
@@ -64,7 +65,7 @@ export async function readFolderFacts(
   }
   const record =
     records.find((record) => samePath(location, record.path, path)) ??
-    // If the checkout was moved or copied, the record still has the old path.
+    // If the checkout was moved or copied, the record contains the old path. Then compare only the folder's name.
     records.find((record) => !record.inUse && isTaskFolder(location, record.path, segment))
   return {
     path,
@@ -80,8 +81,9 @@ export async function readFolderFacts(
 const isTaskFolder = (location: WorkspaceLocation, path: string, segment: string) =>
   basename(path) === segment && basename(dirnameForLocation(location, path)) === '.worktrees'
 
-/** Returns the path of the folder, its content and its `.git` ("/" for a folder), then four fields for each record: its
- * path, the worktree's path, the reason for the lock after a space, and the worktree's `.git`. */
+/** Returns the path of a task's folder, its kind of content, and the content of its `.git` file ("/" if that is a
+ * folder). Then come four values for each worktree: the path of its record, its own path, the reason for its lock
+ * after a space, and the content of its `.git` file. */
 async function readHere(gitStorePath: string, worktreesRoot: string, segment: string): Promise<string[]> {
   const real = (path: string) => realpath(path).catch(() => path)
   const text = (path: string) => readFile(path, 'utf8').catch(isMissing('', { EISDIR: '/' }))
@@ -98,7 +100,7 @@ async function readHere(gitStorePath: string, worktreesRoot: string, segment: st
       )
       const locked = join(gitDir, 'locked')
       const lock = await readFile(locked, 'utf8').then((reason) => ` ${reason}`, isMissing(''))
-      // If the disk of a worktree does not respond, its record counts as in use.
+      // If the disk of a worktree does not respond, treat its record as in use: the worktree may still exist there.
       const back = await text(join(worktree, '.git')).catch(() => `gitdir: ${gitDir}`)
       return [gitDir, worktree, lock, back]
     }),
@@ -112,8 +114,8 @@ const contentOf = (folder: string) =>
     isMissing('nothing', { ENOTDIR: 'files' }),
   )
 
-/** Returns an error handler that replaces the error for a missing file by a value. Throws all other errors: a record
- * that cannot be read still exists. */
+/** Returns an error handler that replaces the error for a missing file by a value. All other errors are thrown: a
+ * record that cannot be read must not count as missing. */
 const isMissing =
   <T>(nothing: T, others: Record<string, T> = {}) =>
   (error: NodeJS.ErrnoException): T => {

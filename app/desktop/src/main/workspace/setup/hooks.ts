@@ -5,8 +5,8 @@ import { type LocatedPath, pathForGit } from '../location.ts'
 import { CommandError } from '../process.ts'
 import { isUnreachable } from '../ssh.ts'
 
-/** Runs a command that checks out files. Git also fails if only the user's `post-checkout` hook has failed. If all
- * files are there, that is reported as a step, and the job continues. */
+/** Runs a Git command that checks out files. Git also reports an error if only the user's `post-checkout` hook has
+ * failed. If all files are there (`isWhole`), that error is reported as a step, and the set-up continues. */
 export async function checkOut(
   status: WorkspacePhase,
   work: () => Promise<unknown>,
@@ -25,9 +25,9 @@ export async function checkOut(
   }
 }
 
-/** Copies the ignored files of the hooks folder from a checkout into a new worktree. Without them no hook would run
- * there: husky, for example, creates its files at each install. Replaces hooks that Git LFS may have written there,
- * which the next commit would add. */
+/** Copies Git hooks from the user's checkout into a new worktree, if they are in a folder that Git ignores. Without
+ * them no hook would run in the worktree. Husky, for example, creates its hooks at each `npm install`. The copies
+ * replace hooks that Git LFS may have written into that folder: the next commit would include those. */
 export async function copyHooks(checkout: LocatedPath, worktree: LocatedPath): Promise<void> {
   const args = shellScriptArgs('copy-hooks', copyHooksScript)
   await gitAt(worktree, [...args, pathForGit(checkout.location, checkout.path)]).catch((error) => {

@@ -8,7 +8,7 @@ import { isAbortError } from '../process.ts'
 
 const MAX_IDENTITY_LENGTH = 200
 
-/** Returns a single line of at most 200 characters. */
+/** Turns a value from the page into a single line of at most 200 characters. */
 const normalizeGitIdentityValue = (value: unknown): string =>
   typeof value === 'string'
     ? value
@@ -17,7 +17,7 @@ const normalizeGitIdentityValue = (value: unknown): string =>
         .slice(0, MAX_IDENTITY_LENGTH)
     : ''
 
-/** Returns the author for commits, or undefined without an email address. */
+/** Returns the author for commits, or undefined if the account has no email address. */
 export function gitIdentity(input: Pick<WorkspaceSetupInput, 'gitUserName' | 'gitUserEmail'>) {
   const email = normalizeGitIdentityValue(input.gitUserEmail)
   if (!email) return undefined
@@ -27,7 +27,8 @@ export function gitIdentity(input: Pick<WorkspaceSetupInput, 'gitUserName' | 'gi
   }
 }
 
-/** Returns the signed-in account as the author for commits. Without an email address, reports that as a step. */
+/** Returns the signed-in account as the author for commits. If the account has no email address, reports a step and
+ * returns undefined. */
 export function identityOrStep(input: WorkspaceSetupInput) {
   const identity = gitIdentity(input)
   if (!identity)
@@ -35,8 +36,8 @@ export function identityOrStep(input: WorkspaceSetupInput) {
   return identity
 }
 
-/** Sets the signed-in account as the author of commits in one worktree. The user's own checkout keeps its author, as
- * does a worktree that already has one. */
+/** Sets the signed-in account as the author of commits in a task's worktree. A worktree that already has an author
+ * keeps it. The user's own checkout is not changed. */
 export async function configureWorktreeGitIdentity(
   { location, gitStorePath }: PreparedWorkspace,
   input: WorkspaceSetupInput,
@@ -69,8 +70,9 @@ export async function configureWorktreeGitIdentity(
   }
 }
 
-/** Returns the changes that allow each worktree to have its own settings. Git then applies all shared settings to every
- * worktree, including those that describe the main one only. These are moved to the main worktree's own settings. */
+/** Returns the changes of Git settings after which each worktree can have its own (`extensions.worktreeConfig`). From
+ * then on, Git applies all shared settings to every worktree. Some of them are only right for the main checkout, such
+ * as `core.worktree`. These are moved to the main checkout's own settings. */
 async function allowingWorktreeSettings(
   checkout: LocatedPath,
   shared: string,
@@ -82,7 +84,7 @@ async function allowingWorktreeSettings(
     ([name, value]) => name === 'core.worktree' || (name === 'core.bare' && value === 'true'),
   )
   const main = ['--file', `${shared}.worktree`]
-  // If separate settings are already allowed, existing ones of the main worktree take precedence.
+  // If separate settings are allowed already, those that the main checkout has are kept.
   const names = isAllowed && moving.length > 0 ? ['config', ...main, '--list', '--name-only'] : undefined
   const [own = ''] = names ? await gitQueryAll(checkout, [names]) : []
   return [

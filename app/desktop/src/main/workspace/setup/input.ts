@@ -18,7 +18,7 @@ const required = [
   'thinkingLevel',
 ] as const
 
-/** Throws an error for the first invalid field of a request from the page. */
+/** Checks a request from the page, and throws an error for the first invalid field. */
 export function validateSetupInput(input: WorkspaceSetupInput): void {
   const requireText = (field: keyof WorkspaceSetupInput) => {
     const value: unknown = input[field]
@@ -34,7 +34,7 @@ export function validateSetupInput(input: WorkspaceSetupInput): void {
   else throw new Error('setupMode is required.')
 }
 
-/** Returns a name with only characters that are safe in every file system and shell. */
+/** Returns a name that contains only characters that are safe in every file system and shell. */
 const slug = (value: string, fallback: string) =>
   pathSegment(value, {
     join: '-',
@@ -45,7 +45,7 @@ const slug = (value: string, fallback: string) =>
 
 export const safePathSegment = (value: string): string => slug(value, 'item')
 
-/** Returns the folder name of a managed clone, such as "Web-App" for "…/team/Web App.git". */
+/** Returns the folder name for a clone that the application creates, such as "Web-App" for "…/team/Web App.git". */
 export function repositoryDirectoryName(repositoryUrl: string, projectName: string): string {
   const path = repositoryUrl
     .trim()
@@ -59,11 +59,11 @@ export function repositoryDirectoryName(repositoryUrl: string, projectName: stri
   return slug(last ?? '', slug(projectName, 'repository'))
 }
 
-/** Returns the default path of the local folder that represents a remote workspace. */
+/** Returns the default path of the local placeholder folder of a remote workspace. */
 const remoteWorkspaceProxyPath = (projectId: string, taskId: string): string =>
   join(quillmereRuntimePath(), 'remote-workspaces', safePathSegment(projectId), safePathSegment(taskId))
 
-/** Returns the location with the path of its proxy folder. Creates nothing. */
+/** Adds the path of the local placeholder folder to the location of a remote workspace. The folder is not created. */
 export function withProxyPath(
   location: WorkspaceLocation | undefined,
   projectId: string,
@@ -75,7 +75,8 @@ export function withProxyPath(
   return { kind: 'ssh', target: checkedSshTarget(normal.target), proxyPath }
 }
 
-/** Returns the location of a set-up. For SSH, creates the proxy folder with its README. */
+/** Returns the location in which a task is set up. For an SSH host, also creates the local placeholder folder, with a
+ * README that says where the files really are. */
 export async function resolveSetupWorkspaceLocation(input: WorkspaceSetupInput): Promise<WorkspaceLocation> {
   const location = withProxyPath(input.location, input.projectId, input.taskId)
   if (location.kind === 'ssh')

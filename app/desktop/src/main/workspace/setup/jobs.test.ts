@@ -23,7 +23,7 @@ import { setupInput } from '../testing/setup-input.ts'
 import { sshMissing, startSshHost } from '../testing/sshd.ts'
 import { cancelSetupTask, startSetupTask } from './jobs.ts'
 
-/** Starts a job as the page does, and returns the events that the page receives. */
+/** Starts to set up a task as the page does. Returns the events that the page receives. */
 function startJob(input: WorkspaceSetupInput, onStep: (message: string, jobId: string) => void = () => {}) {
   const told: string[] = []
   let jobId = ''
@@ -33,7 +33,7 @@ function startJob(input: WorkspaceSetupInput, onStep: (message: string, jobId: s
         expect(value.jobId).toBe(jobId)
         told.push(event.slice('workspace.onSetupTask'.length))
         if ('step' in value) onStep(value.step.message, jobId)
-        // Wait for a second completion event, which would be an error.
+        // Wait a little before resolving: a second "completed" event would be an error.
         else setTimeout(() => resolve(value), 20)
       },
     } as Caller
@@ -44,8 +44,8 @@ function startJob(input: WorkspaceSetupInput, onStep: (message: string, jobId: s
 
 const cancel = (jobId: unknown) => cancelSetupTask({} as Caller, jobId as string)
 const isWindows = process.platform === 'win32'
-/** Returns the Git processes that are still running. Windows has no `ps`. There, a running Git would lock the
- * worktree's folder, and the next set-up would fail. */
+/** Returns the Git processes that are still running. On Windows, which has no `ps`, a running Git shows in another way:
+ * it locks the worktree's folder, and the next set-up fails. */
 const gitRuns = () =>
   isWindows
     ? []
@@ -177,6 +177,6 @@ test('no set-up outlives the application', async () => {
   const { result } = await job.completed
   expect(result.error).toBe('Workspace setup cancelled.')
   expect(gitRuns()).toEqual([])
-  // On Windows Git is killed, so it leaves a half-made worktree, which the next set-up replaces.
+  // On Windows, Git is killed and leaves an incomplete worktree. The next set-up replaces it.
   if (!isWindows) expect(git(join(place.existingRepoPath), 'worktree', 'list').split('\n')).toHaveLength(1)
 })

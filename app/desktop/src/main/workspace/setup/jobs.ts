@@ -16,13 +16,13 @@ const log = (level: 'debug' | 'info' | 'warn' | 'error', event: string, details:
 
 let leaveFolder = async (_taskId: string) => {}
 
-/** Registers a function that ends a task's idle agents before its set-up. They run in the task's folder, and Windows
- * cannot move or delete a folder in which a program runs. */
+/** Registers a function that ends a task's idle agents before its worktree is set up. The agents run in the task's
+ * folder, and Windows cannot move or delete a folder in which a program runs. */
 export function beforeSetup(leave: typeof leaveFolder): void {
   leaveFolder = leave
 }
 
-/** Sets up a task's worktree. No other job may use the worktree meanwhile. */
+/** Sets up a task's worktree. Until that is done, no agent and no Git operation can use the worktree. */
 export const setUpTask = (
   input: WorkspaceSetupInput,
   jobId?: string,
@@ -44,7 +44,8 @@ export const setUpTask = (
     },
   )
 
-/** Starts a set-up that sends each step to the page. Nothing is sent before the page has received the job's ID. */
+/** Starts to set up a task's worktree, and sends each step to the page. The first step is sent after this function has
+ * returned the job's ID: the page could not assign it otherwise. */
 export function startSetupTask(caller: Caller, input: WorkspaceSetupInput): { jobId: string } {
   const jobId = randomUUID()
   log('info', 'setup_task_job_started', { jobId, ...summarizeSetupTaskInput(input) })

@@ -25,7 +25,7 @@ describe.each(['local', 'ssh'] as const)('a new worktree, %s', (kind) => {
   const it = test.skipIf(kind === 'ssh' && sshMissing)
 
   it('has the hooks that Git ignores in the checkout, in place of those that a filter has put there', async () => {
-    // Git LFS writes its hooks in the same way while it checks out files.
+    // The filter writes a hook while Git checks out files, as Git LFS does.
     const filter = 'mkdir -p .husky/_ && echo exit 1 > .husky/_/pre-push && cat'
     git('/', 'config', '--global', 'filter.hooking.smudge', filter)
     const origin = createOrigin({ '.gitattributes': 'b.txt filter=hooking\n', 'b.txt': '' })
@@ -44,13 +44,13 @@ describe.each(['local', 'ssh'] as const)('a new worktree, %s', (kind) => {
     commitAll(worktree, 'Mine', { 'mine.txt': '' })
     expect(existsSync(join(worktree, 'checked'))).toBe(true)
 
-    // Older versions of husky ignore only a part of their folder.
+    // Older versions of husky ignore only the subfolder `_` of their folder.
     writeFiles(checkout, { 'hooks/.gitignore': '_\n', 'hooks/_/husky.sh': '', 'hooks/new': '' })
     git(checkout, 'config', 'core.hooksPath', 'hooks/')
     const older = await setUp(setupInput(origin, { existingRepoPath: checkout }, { location: location() }))
     expect(readdirSync(join(older.worktree, 'hooks'))).toEqual(['_'])
 
-    // Hooks that are not ignored are not copied, since a commit would include them.
+    // Hooks that Git does not ignore are not copied: the next commit would include them.
     git(checkout, 'config', 'core.hooksPath', '.husky/_')
     writeFileSync(join(checkout, '.husky/_/.gitignore'), '')
     const second = await setUp(setupInput(origin, { existingRepoPath: checkout }, { location: location() }))
@@ -86,7 +86,8 @@ describe.each(['local', 'ssh'] as const)('a new worktree, %s', (kind) => {
     await setUp(input)
     expect(git(module, 'rev-parse', 'HEAD')).toBe(commit)
 
-    // If the submodule stayed at that commit, it would count as a change on the other branch.
+    // The submodule is now at another commit than the branch "release" records. If it stayed there, it would count as a
+    // change.
     commitAll(worktree, 'Newer library')
     git(checkout, 'branch', 'release', 'origin/main')
     await setUp({ ...input, workingBranch: 'release' })

@@ -14,7 +14,8 @@ import { gitIdentity } from './identity.ts'
 
 const main = 'origin/main'
 
-/** Ensures that the repository of a new project has a branch to start from. */
+/** Makes sure that the repository of a new project has a branch from which tasks can start. If it is empty, creates a
+ * first commit. */
 export async function prepareProjectRepository(
   request: ProjectRepositoryRequest,
 ): Promise<ProjectRepositoryPreparation> {
@@ -66,7 +67,7 @@ async function initializeRemote(
       (error: unknown) => ({ error }),
     )
     const { branches } = await inspectRemoteRepository(url)
-    // If the push was rejected, another user may have created the branch.
+    // Even if the push was rejected, the branch may exist now, because another user has created it at the same time.
     if (branches.includes(main)) return { ok: true, initialized: !refusal, branch: main, branches }
     throw (
       refusal?.error ??

@@ -20,10 +20,11 @@ import { settleBoth } from './checkout-lock.ts'
 import { cloneRepository } from './clone.ts'
 import { repositoryDirectoryName } from './input.ts'
 
-/** Thrown if a path has no checkout of the project. Any other error means that this is unknown. */
+/** Thrown if a path certainly contains no checkout of the project. Any other error means that this could not be
+ * determined. */
 export class NoCheckoutError extends Error {}
 
-/** Thrown if a path has a checkout whose origin is another repository. */
+/** Thrown if a path contains a checkout, but of another repository than the project's. */
 export class OriginMismatchError extends NoCheckoutError {
   readonly origin: string
   /** True if the path is the top folder of the checkout. */
@@ -44,7 +45,7 @@ const preparedWorkspace = (checkout: LocatedPath, gitStorePath: string): Prepare
   worktreesRoot: workspacePathJoin(checkout.location, checkout.path, '.worktrees'),
 })
 
-/** Returns the path of the clone that the application manages for a project. */
+/** Returns the path of the clone that the application creates for a project if the user has not chosen a checkout. */
 export async function managedClonePath(
   location: WorkspaceLocation,
   input: Pick<WorkspaceSetupInput, 'projectRoot' | 'repositoryUrl' | 'projectName'>,
@@ -53,7 +54,7 @@ export async function managedClonePath(
   return workspacePathJoin(location, root, repositoryDirectoryName(input.repositoryUrl, input.projectName))
 }
 
-/** Clones the project, or reuses the existing clone. */
+/** Returns the application's own clone of the project. Clones the repository if that has not been done yet. */
 export async function prepareManagedClone(
   input: WorkspaceSetupInput,
   clone: LocatedPath,
@@ -66,7 +67,7 @@ export async function prepareManagedClone(
   if (await executor.isThere(clonePath)) {
     pushStep('info', 'Managed repository already exists. Reusing it.', 'validating')
     const checkout = await readExistingRepository(clone, input.repositoryUrl)
-    // Git also works in a plain folder inside another checkout.
+    // The folder is inside another checkout and has no repository of its own. Git would use that other checkout.
     if (!checkout.isTopLevel) throw new Error(notARepository)
     gitStorePath = checkout.gitStorePath
   } else {
@@ -76,7 +77,7 @@ export async function prepareManagedClone(
   return makeReady(preparedWorkspace(clone, gitStorePath))
 }
 
-/** Prepares the checkout that the user has chosen. The path may be any folder inside the checkout or one of its
+/** Prepares the checkout that the user has chosen for a task. They may also choose a folder inside it, or one of its
  * worktrees. */
 export async function prepareExistingRepo(
   input: WorkspaceSetupInput,
@@ -89,7 +90,7 @@ export async function prepareExistingRepo(
   return makeReady(prepared)
 }
 
-/** Returns the main checkout of the repository that contains a path. Changes nothing. */
+/** Returns the main checkout of the repository to which a path belongs. Changes nothing there. */
 export async function resolveExistingRepositoryWorkspace(
   checkout: LocatedPath,
   expectedUrl: string,
@@ -103,7 +104,7 @@ export async function resolveExistingRepositoryWorkspace(
   return { ...preparedWorkspace({ location, path: primary }, gitStorePath), remotes }
 }
 
-/** Returns the checkout that contains a path. Fails unless it belongs to the expected repository. */
+/** Returns the checkout that contains a path. Fails if its origin is not the project's repository. */
 export async function readExistingRepository(checkout: LocatedPath, expectedUrl: string) {
   const { location, path } = checkout
   const question = ['--show-toplevel', '--git-common-dir', '--show-prefix', '--absolute-git-dir']
@@ -112,7 +113,7 @@ export async function readExistingRepository(checkout: LocatedPath, expectedUrl:
   throwIfStopped()
   const answer =
     told ??
-    // Run the command again, so that Git's own error is thrown.
+    // If the command failed, run it again, so that Git's own error is thrown.
     (await gitAt(checkout, places).catch((error) => failWithoutRepository(checkout, error))).stdout
   const [top = '', common = '', prefix = '', gitDir = ''] = answer.split('\n')
   if (!common.trim()) throw new Error('Unable to resolve git common directory.')
@@ -123,14 +124,15 @@ export async function readExistingRepository(checkout: LocatedPath, expectedUrl:
   })
   if (origin) throw new OriginMismatchError(origin, !prefix)
   const topLevel = normalizeResolvedWorkspacePath(location, path, top)
-  // Git prints this path relative to its working directory, with all links resolved.
+  // Git prints this path relative to the folder in which it runs, with all links resolved.
   const askedIn = workspacePathJoin(location, topLevel, prefix)
   const gitStorePath = normalizeResolvedWorkspacePath(location, askedIn, common)
   const isMain = samePath(location, gitDir.trim(), gitStorePath)
   return { topLevel, gitStorePath, isTopLevel: !prefix, isMain, remotes }
 }
 
-/** Throws `NoCheckoutError` only if the path is missing or Git itself says that there is no repository. */
+/** Throws the error for a path in which Git found no repository. It is a `NoCheckoutError` only if the path does not
+ * exist or Git itself says that there is no repository. */
 async function failWithoutRepository(checkout: LocatedPath, error: unknown): Promise<never> {
   const { location, path } = checkout
   if (isAbortError(error) || isUnreachable(error)) throw error
@@ -139,7 +141,7 @@ async function failWithoutRepository(checkout: LocatedPath, error: unknown): Pro
   throw failureOf(error).kind === 'no-repository' ? new NoCheckoutError(notARepository) : error
 }
 
-/** Returns the top folder of the working tree that contains a path. */
+/** Returns the top folder of the checkout that contains a path. */
 async function resolveRepositoryTopLevel(checkout: LocatedPath): Promise<string> {
   const { location, path } = checkout
   const answer = await gitAt(checkout, ['rev-parse', '--show-toplevel'])
@@ -162,10 +164,10 @@ async function resolvePrimaryRepositoryPath(
   })
 }
 
-/** Returns the nearest bare repository at or above a local path. */
+/** Returns the nearest bare repository (one without checked-out files) at a local path or above it. */
 async function findBareGitStoreAncestor(path: string): Promise<string | undefined> {
   for (let folder = resolve(path); ; folder = dirname(folder)) {
-    // Every repository has a HEAD file, so most folders can be ruled out without running Git.
+    // Every repository has a HEAD file. Check for that first, because it is faster than running Git for each folder.
     if (existsSync(join(folder, 'HEAD')) && (await isBareGitStore(folder))) return folder
     if (folder === dirname(folder)) return undefined
   }
@@ -177,13 +179,13 @@ const isBareGitStore = (path: string) =>
     () => false,
   )
 
-/** Fetches origin and creates the folder for task worktrees at the same time. */
+/** Fetches origin, and creates the `.worktrees` folder for tasks at the same time. */
 async function makeReady(prepared: PreparedWorkspace): Promise<PreparedWorkspace> {
   const [, fetched] = await settleBoth(ensureWorktreesRoot(prepared), fetchOrigin(prepared))
   return { ...prepared, ...fetched }
 }
 
-/** Creates the folder for task worktrees, and makes the surrounding checkout ignore it. */
+/** Creates the `.worktrees` folder in the user's checkout, and makes Git ignore it there. */
 async function ensureWorktreesRoot(prepared: PreparedWorkspace): Promise<void> {
   const { location, worktreesRoot, gitStorePath } = prepared
   const executor = createWorkspaceExecutor(location)
@@ -195,9 +197,9 @@ async function ensureWorktreesRoot(prepared: PreparedWorkspace): Promise<void> {
   )
 }
 
-/** Fails if the repository itself contains `.worktrees` as a link. Users may link the folder to another disk. But a
- * link from the repository was made by somebody else, and could put a task's files where one of the user's programs
- * runs them. */
+/** Fails if the repository itself contains `.worktrees` as a link. Users may replace the folder by a link to another
+ * disk. But a link that comes with the repository was made by somebody else. It could put a task's files where one of
+ * the user's programs runs them. */
 async function refuseTrackedLink(prepared: PreparedWorkspace): Promise<void> {
   const { stdout } = await gitQuery(prepared, ['ls-files', '--stage', '-z', '--', ':(icase).worktrees'])
   const [, hash, name] = /(?:^|\0)120000 (\w+) \d\t([^\0]+)/.exec(stdout) ?? []
@@ -208,7 +210,8 @@ async function refuseTrackedLink(prepared: PreparedWorkspace): Promise<void> {
   )
 }
 
-/** Fetches origin if possible. Without a network, the job continues with the branches that were fetched before. */
+/** Fetches origin. If that fails, for example without a network, the set-up continues with the branches of the last
+ * fetch. */
 export async function fetchOrigin(
   checkout: LocatedPath & { remotes?: string },
 ): Promise<Pick<PreparedWorkspace, 'hasFetched'>> {

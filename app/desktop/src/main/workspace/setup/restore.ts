@@ -7,9 +7,9 @@ import { type LocatedPath, pathForGit, workspacePathJoin } from '../location.ts'
 import { isUnreachable } from '../ssh.ts'
 import type { WorktreeRecord } from './folder-facts.ts'
 
-/** True if Git can still read its record of a worktree. */
+/** True if Git can still read its record of a worktree, from which the worktree's files can be restored. */
 export async function isReadable(location: WorkspaceLocation, { gitDir }: WorktreeRecord): Promise<boolean> {
-  // A missing index would count as one in which every file is deleted.
+  // Check for the index first. Without one, Git would report that all files were deleted, not an error.
   if (!(await createWorkspaceExecutor(location).isThere(workspacePathJoin(location, gitDir, 'index'))))
     return false
   return gitAt({ location, path: gitDir }, [
@@ -24,13 +24,13 @@ export async function isReadable(location: WorkspaceLocation, { gitDir }: Worktr
     () => true,
     (error) => {
       if (isUnreachable(error)) throw error
-      // Exit code 1 means that something is staged.
+      // Exit code 1 means that files are staged. The record is readable.
       return error.code === 1
     },
   )
 }
 
-/** Makes a folder and its record point to each other, as Git does for a new worktree. */
+/** Connects a folder with Git's record of a worktree: each contains the path of the other. */
 export async function linkFolder(worktree: LocatedPath, { gitDir }: WorktreeRecord): Promise<void> {
   const { location, path: folder } = worktree
   const { writeTextFile } = createWorkspaceExecutor(location)
@@ -39,27 +39,30 @@ export async function linkFolder(worktree: LocatedPath, { gitDir }: WorktreeReco
   await writeTextFile(workspacePathJoin(location, gitDir, 'gitdir'), `${pathForGit(location, link)}\n`)
 }
 
-/** Writes the missing files of a worktree, and leaves all others. If the user has deleted a worktree only in part, or
- * another program writes new files there, the next commit would delete the missing files on the task branch. */
+/** Writes the missing files of a worktree, and leaves existing ones unchanged. If files were missing, the next commit
+ * would delete them on the task's branch. That can happen if the user has deleted only a part of the folder, or if
+ * another program has created it again. */
 export async function fillFolder(worktree: LocatedPath, { gitDir }: WorktreeRecord): Promise<void> {
   const { path: folder } = worktree
   const git = (...args: string[]) =>
     gitChangeAt(worktree, ['--git-dir', gitDir, '--work-tree', folder, ...args], stoppable())
-  // The command also fails for each existing file that has changes.
+  // `git checkout-index` also fails for each file that exists with changes. So only fail if files are still missing
+  // afterwards.
   const failure = await git('checkout-index', '--all', '--index', '--quiet').catch((error) => error)
   if ((await git('ls-files', '--deleted')).stdout) throw failure
 }
 
-/** Restores the deleted folder of a worktree, with all committed and staged files, on the same branch or commit. The
- * record gets a new name, because the user may have moved the folder: two folders with one record would undo each
- * other's commits. */
+/** Restores the deleted folder of a worktree on the same branch or commit, with all committed and staged files. The
+ * user may only have moved the folder. Two folders with the same Git record would undo each other's commits. So the
+ * record is renamed, and the moved folder can no longer use it. */
 export async function restoreFolder(worktree: LocatedPath, found: WorktreeRecord): Promise<void> {
   const { location, path: folder } = worktree
   const executor = createWorkspaceExecutor(location)
   const gitDir = `${found.gitDir.replace(/-restored-\d+$/, '')}-restored-${Date.now()}`
   await executor.move(found.gitDir, gitDir)
   const record = { ...found, gitDir }
-  // Write to a temporary folder first: an interrupted restore must not look like a worktree with deleted files.
+  // Write the files into a temporary folder first. If the application is closed meanwhile, no worktree is left in which
+  // files seem deleted.
   const temporary = `${folder}.restoring-${Date.now()}`
   try {
     await writeStagedFiles({ location, path: temporary }, record.gitDir)
@@ -87,12 +90,12 @@ async function writeStagedFiles(worktree: LocatedPath, gitDir: string): Promise<
       .catch(() => git('checkout', '--ours', '--', path))
       .catch(() => git('checkout', '--theirs', '--', path))
 
-  // The record also contains the commits of submodules.
+  // Git's record of the worktree also contains its submodules, so restore their files, too.
   const question = ['config', '--blob', ':.gitmodules', '--null', '--get-regexp', '[.]path$']
   for (const setting of fields(await git(...question).catch(() => ''))) {
     const [, name = '', path = ''] = /^submodule\.(.+)\.path\n(.+)$/s.exec(setting) ?? []
     const module = join(gitDir, 'modules', name)
-    // These names come from the repository, so check that Git knows each as a submodule.
+    // These names come from the repository and could contain "..", so check each one.
     const isModule = name && !name.split('/').includes('..') && (await executor.isThere(join(module, 'HEAD')))
     if (isModule && (await git('ls-files', '--stage', '--', `:(literal)${path}`)).startsWith('160000 '))
       await writeStagedFiles({ location, path: join(folder, path) }, module)

@@ -27,7 +27,7 @@ import { setupTaskGitWorkspace } from './setup.ts'
 
 const messages = (result: WorkspaceSetupResult) => result.steps.map(({ message }) => message)
 
-/** Sets up and expects a complete, clean worktree on its branch. */
+/** Sets up a task. Expects a worktree that has all files, no changes, and the task's branch checked out. */
 async function setUp(input: WorkspaceSetupInput, onStep: (message: string) => void = () => {}) {
   const result = await inJobContext({ onStep: ({ message }) => onStep(message) }, () =>
     setupTaskGitWorkspace(input),
@@ -79,11 +79,12 @@ describe('a checkout of the user', () => {
     })
     expect(binding.updatedAt < result.steps.at(-1)!.at).toBe(true)
 
-    // A repair calls the set-up again. Spaces around the branch name are ignored.
+    // To repair a task, the page sets it up again. Spaces around the branch name are ignored.
     const again = await setUp({ ...input, workingBranch: ` ${input.workingBranch} ` })
     expect(again.binding.workingBranch).toBe(input.workingBranch)
 
-    // If the chosen folder is a task's worktree, the new one is still created in the main checkout.
+    // The user chooses the worktree of another task as the checkout. The new worktree is still created in the main
+    // checkout.
     const second = await setUp(setupInput(origin, { existingRepoPath: worktree }, { taskType: 'test' }))
     expect(second.worktree).toBe(join(checkout, '.worktrees', second.binding.taskId))
     expect(second.steps).toContain('Skipping project wiki initialization for Test task.')
@@ -121,7 +122,8 @@ describe('a checkout of the user', () => {
     )
     expect(messages(result).at(-1)).toBe(result.error)
 
-    // The task has worked in this checkout so far, and another branch would lack its commits.
+    // This task has worked directly in the user's checkout so far. Its repair must fail: a worktree on another branch
+    // would lack its commits.
     const repair = setupInput(
       origin,
       { existingRepoPath: checkout },
@@ -169,7 +171,7 @@ describe('a broken task worktree comes back', () => {
     await setUp(input)
     expect(git(worktree, 'rev-parse', 'HEAD')).toBe(commit)
     expect(git(checkout, 'worktree', 'list')).toContain(pathForGit(other.binding.location!, other.worktree))
-    // If the folder of a task is deleted, another task can use its branch.
+    // If the folder of a task was deleted, another task can check out its branch.
     await setUp({ ...input, taskId: 'again', workingBranch: other.binding.workingBranch })
   })
 

@@ -33,8 +33,8 @@ const locationDetails = (location: WorkspaceLocation | undefined) => ({
   sshTarget: location?.kind === 'ssh' ? location.target : undefined,
 })
 
-/** Creates a task's own worktree of the project's repository. Never throws. A further call completes missing parts and
- * repairs broken ones. */
+/** Creates a task's own worktree of the project's repository. If the worktree exists, completes missing parts and
+ * repairs broken ones. Never throws: an error is part of the result. */
 export async function setupTaskGitWorkspace(input: WorkspaceSetupInput): Promise<WorkspaceSetupResult> {
   const { projectId, workflowId, taskId, setupMode, repositoryUrl, targetBranch, workingBranch } = input
   const ids = { projectId, workflowId, taskId, setupMode }
@@ -96,8 +96,9 @@ interface MadeWorktree {
   workingBranch: string
 }
 
-/** Creates a task's worktree. Set-ups change the shared repository one after the other, but write their files in
- * parallel: writing the files and running the user's own `post-checkout` hook can take minutes. */
+/** Creates a task's worktree. If several tasks of one repository are set up at once, they change the repository one
+ * after the other, but write their files in parallel: that can take minutes, as can the user's `post-checkout`
+ * hook. */
 async function makeWorktree(input: WorkspaceSetupInput, location: WorkspaceLocation): Promise<MadeWorktree> {
   const { targetBranch, taskId, taskType, preferredLanguage } = input
   const earlier = orphanedSetupEnded(location, safePathSegment(taskId))

@@ -12,10 +12,11 @@ interface TaskFolder {
   worktreePath: string
 }
 
-/** Makes a task's folder a complete worktree, or clears it for a new one. Files are moved aside, never deleted:
+/** Restores the worktree in a task's folder, or clears the folder for a new worktree. Existing files are never deleted,
+ * but moved to another folder. "Git's record" is the folder in `.git/worktrees` that belongs to the worktree:
  *
  *     Git's record   folder             action
- *     half-made      any                move aside, create anew
+ *     unfinished     any                move aside, create anew
  *     none           files              move aside, create anew
  *     none           missing or empty   create anew
  *     exists         points to it       use as it is

@@ -28,10 +28,11 @@ import { settleBoth } from './checkout-lock.ts'
 import { repositoryDirectoryName, resolveSetupWorkspaceLocation, validateSetupInput } from './input.ts'
 import { fetchOrigin, managedClonePath, resolveExistingRepositoryWorkspace } from './repository.ts'
 
-/** Maximum time to wait for `git status`. In a large repository the command may take longer, which is no error. */
+/** Maximum time to wait for `git status`. If it takes longer, that is no error: the repository may be large. */
 export const patience = { statusMs: 10_000 }
 
-/** Checks whether a task's worktree can be used, and returns its updated binding. Changes nothing. */
+/** Checks whether a task's worktree can be used. Returns the task's binding (its stored branch and paths) with the
+ * current values. Changes nothing in the worktree. */
 export async function validateTaskGitWorkspace(
   input: WorkspaceValidationRequest,
 ): Promise<WorkspaceValidationResult> {
@@ -59,7 +60,8 @@ export async function validateTaskGitWorkspace(
         (error: unknown) => error,
       )
       const state = await validateWorktree(worktree, input.workingBranch ?? '', taskBinding.workingBranch)
-      // If Git cannot read the changes, such as without a required filter, the worktree would seem to have none.
+      // If Git cannot read the changes, for example because a filter program is missing, report that. Otherwise the
+      // page would show that there are none.
       const reason = await failure
       if (reason && !isAbortError(reason)) throw reason
       pushStep('success', 'Workspace validation passed.', 'ready')
@@ -81,11 +83,12 @@ export async function validateTaskGitWorkspace(
   return result
 }
 
-/** Thrown if the worktree needs a repair. Other errors mean that Git or the host cannot tell. */
+/** Thrown if Repair can help, for example because the worktree was deleted. Any other error means that Git or the SSH
+ * host could not be asked. */
 class BrokenWorktreeError extends Error {}
 
-/** Returns the repository and current branch of a usable worktree. If HEAD is detached, returns the last known
- * branch. */
+/** Returns the repository and the current branch of a task's worktree. If HEAD is detached, returns the branch to which
+ * the paused operation belongs, or `knownBranch`. Throws if the worktree is not usable. */
 export async function validateWorktree(
   worktree: LocatedPath,
   workingBranch: string,
@@ -102,13 +105,14 @@ export async function validateWorktree(
     isTaskFolder ? gitQueryAll({ location, path: checkout }, [['rev-parse', '--absolute-git-dir']]) : [],
   ])
   const own = await findWorktree(worktree, where)
-  // If a task's folder has lost its `.git`, Git uses the surrounding checkout. In a copied checkout, Git uses the one
-  // that it was copied from. The page offers a repair in both cases.
+  // A task's folder is inside the user's checkout. If it has lost its `.git` file, Git uses that checkout. If the
+  // checkout was copied, the file points to the original one. In both cases, the page offers a repair.
   const isLost = !own?.isTop || (around && !samePath(location, around.trim(), own.common))
   if (isTaskFolder ? isLost : !own && !(await createWorkspaceExecutor(location).isThere(path)))
     throw new BrokenWorktreeError(missingWorktree)
   if (!own) throw new BrokenWorktreeError('Selected directory is not a git working repository.')
-  // Without an origin, no worktree can be created beside the checkout, so the task has to use the checkout itself.
+  // A task normally must not work in the user's own checkout. Without an origin it has to, since no worktree can be
+  // created then.
   const origin = ['config', '--get', 'remote.origin.url']
   if (samePath(location, own.gitDir, own.common) && (await gitQueryAll(worktree, [origin]))[0])
     throw new BrokenWorktreeError(
@@ -125,7 +129,8 @@ export async function validateWorktree(
   return { gitStorePath, workingBranch: branch }
 }
 
-/** Returns the branch of a worktree whose HEAD is detached, such as by a paused rebase or a look at an older commit. */
+/** Returns the branch to which a detached HEAD belongs. HEAD is detached during a rebase, or if the user has checked
+ * out an older commit. */
 async function pausedBranch(worktree: LocatedPath, knownBranch: string): Promise<string> {
   const state = await readGitOperationState(worktree, knownBranch)
   const label = state && formatGitOperationStateLabel(state)
@@ -137,7 +142,7 @@ async function pausedBranch(worktree: LocatedPath, knownBranch: string): Promise
   return branch
 }
 
-/** Checks whether a new task can be set up as chosen in its dialog. Returns the working branch to use. */
+/** Checks whether a new task can be set up with the settings in its dialog. Returns the name of its branch. */
 export const validateTaskCreateWorkspace = (
   input: WorkspaceSetupInput,
 ): Promise<TaskCreateValidationResult> =>

@@ -27,11 +27,11 @@ import { prepareTaskFolder } from './task-folder.ts'
 interface TaskWorktree {
   worktreePath: string
   workingBranch: string
-  /** True if this call has created the worktree. */
+  /** True if the worktree did not exist before. */
   isNew: boolean
 }
 
-/** Returns the task's worktree on its working branch. Creates the worktree if needed. */
+/** Returns a task's worktree with its branch checked out. Creates the worktree if it does not exist. */
 export async function ensureTaskWorktree(
   prepared: PreparedWorkspace,
   input: WorkspaceSetupInput,
@@ -61,8 +61,8 @@ export async function ensureTaskWorktree(
   return { worktreePath, workingBranch: branch, isNew: true }
 }
 
-/** Prepares the shared repository for a worktree. Restores a deleted worktree, or clears its folder and creates its
- * branch. */
+/** Changes the user's repository so that the task's worktree can be created: creates the branch and clears the task's
+ * folder. If the worktree exists or can be restored, `usable` is true. */
 async function prepareFolderAndBranch(
   prepared: PreparedWorkspace,
   { workingBranch, taskId, isNew, worktreePath: formerPath }: WorkspaceSetupInput,
@@ -82,12 +82,12 @@ async function prepareFolderAndBranch(
   const [facts, early] = await Promise.all([readFolderFacts(prepared, segment), readRefs()])
   const { usable, others } = await prepareTaskFolder({ prepared, segment, worktreePath }, facts)
   if (usable) return { usable, workers: [] }
-  // The previous worktree may have used the branch, so read the refs again.
+  // The task's previous worktree may still have used the branch a moment ago, so read the refs again.
   const [refs = '', ownWorkers] = facts.record || facts.content === 'files' ? await readRefs() : early
-  /** Maps each ref to the worktree that uses it. */
+  /** The path of the worktree in which each branch is checked out, by ref. Empty if the branch is not checked out. */
   const known = new Map(refs.split('\n').map((line) => line.split(/ (.*)/) as [string, string]))
   const told = known.get(local)
-  // Use the system's path separators. Git prints others on Windows.
+  // Git prints "/" on Windows. Use the system's separators, so that the path can be compared.
   const user = told && workspacePathJoin(location, told)
   if (user && formerPath && samePath(location, user, formerPath) && samePath(location, user, prepared.path))
     throw new Error(
@@ -99,11 +99,12 @@ async function prepareFolderAndBranch(
   const makeBranch = async (...args: string[]) => {
     const make = () => gitAt(prepared, ['branch', ...args])
     await retryOnStaleLock(prepared, make).catch(async (error) => {
-      // The attempt may have created the branch before it failed.
+      // Git may have created the branch before it failed.
       if (!(await exists())) throw error
     })
   }
-  // On a file system that ignores case, Git lists "feature/two" as "Feature/two" if there is a "Feature/one".
+  // The file system may ignore upper and lower case. If there is a branch "Feature/one", Git then lists "feature/two"
+  // as "Feature/two", so look for the exact name, too.
   if (known.has(local) || (await exists())) {
     const message = `Working branch ${branch} already exists. Reusing it for this task worktree.`
     pushStep('info', message, 'creating-worktree')
@@ -111,12 +112,13 @@ async function prepareFolderAndBranch(
     tellPushed(branch, base.branch)
     await makeBranch('--', branch, pushed)
   } else await makeBranch('--no-track', '--', branch, base.ref)
-  // With all processors, Git writes 10,000 files in half the time. By default it uses only one.
+  // `checkout.workers=0` lets Git use all processors, so that it writes 10,000 files in half the time. By default it
+  // uses one.
   return { usable, workers: ownWorkers ? [] : ['-c', 'checkout.workers=0'] }
 }
 
-/** True if origin has the branch. Asks origin only if the last fetch did not cover the branch. A task that starts anew
- * beside a pushed branch would lack its earlier commits. */
+/** True if origin has the branch. If the last fetch did not include the branch, asks origin. Otherwise the task could
+ * start a new branch of the same name, without the pushed commits. */
 const wasPushed = async (prepared: PreparedWorkspace, branch: string, isNew = false): Promise<boolean> =>
   !prepared.hasFetched?.(branch) &&
   originHasBranch(prepared, branch).catch((error) => {
@@ -124,7 +126,7 @@ const wasPushed = async (prepared: PreparedWorkspace, branch: string, isNew = fa
     throw error
   })
 
-/** Reports that the task continues from a pushed branch, since it may have been worked on elsewhere. */
+/** Reports that the task continues from a branch on origin. It may contain work that was done on another computer. */
 const tellPushed = (branch: string, other: string) =>
   pushStep(
     'info',
@@ -132,9 +134,9 @@ const tellPushed = (branch: string, other: string) =>
     'creating-worktree',
   )
 
-/** Releases a branch that another worktree uses, if that is a task's worktree whose folder was deleted. Everything else
- * of that worktree is kept. Fails in all other cases: a folder that is missing elsewhere may be on a disconnected
- * disk. */
+/** Makes a branch available that another worktree has checked out. That worktree must belong to a task whose folder was
+ * deleted. It keeps everything else. In all other cases, this fails: if a folder elsewhere is missing, its disk may
+ * only be disconnected. */
 async function releaseBranch(
   location: WorkspaceLocation,
   others: WorktreeRecord[],
@@ -157,19 +159,20 @@ async function releaseBranch(
   await gitAt({ location, path: gitDir }, ['--git-dir', gitDir, 'update-ref', '--no-deref', 'HEAD', 'HEAD^0'])
 }
 
-/** Checks out a branch. A branch that exists only on origin starts from there. A new branch starts from the current
- * one, so that all earlier work of the task stays visible. If an operation is paused, changes nothing and returns a
- * description of it. */
+/** Checks out a task's branch. If the branch exists only on origin, it starts from there. A new branch starts from the
+ * current one, so that it contains the task's earlier work. If a rebase or another operation is paused, nothing is
+ * changed, and the result describes the operation. */
 export async function ensureWorktreeBranch(
   worktree: LocatedPath,
   workingBranch: string,
   taskId: string,
-  /** Start of a new branch if HEAD is detached. */
+  /** Ref from which a new branch starts if HEAD is detached. */
   base: string,
 ): Promise<{ paused?: string; backupRef?: string }> {
   const current = (await gitAt(worktree, ['branch', '--show-current'])).stdout.trim()
   if (current === workingBranch) return {}
-  // Leaving a paused rebase would hide the commits that it has made. Leaving a merge would lose its other parent.
+  // Do not leave a paused operation. The commits of a half-finished rebase would be on no branch. A half-finished merge
+  // would become an ordinary commit.
   const state = await readGitOperationState(worktree)
   if (state) {
     const paused = formatGitOperationStateLabel(state)

@@ -34,7 +34,7 @@ const english: typeof chinese = {
 }
 const textsIn = (language: string) => (isChinese(language) ? chinese : english)
 
-/** Returns the HTML of the index page of a wiki section. */
+/** Returns the HTML of the first page of a wiki section. */
 const defaultWikiIndexDocument = (
   { lang, purpose }: typeof chinese,
   title: string,

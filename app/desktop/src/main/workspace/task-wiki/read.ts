@@ -22,7 +22,7 @@ const outside = 'Wiki file path is outside the task worktree.'
 const wikiPath = ({ location, path: worktreePath }: LocatedPath, path = '') =>
   workspacePathJoin(location, worktreePath, wikiTreeRoot, path)
 
-/** Lists the files of a task's wiki. Throws if the task has no worktree. */
+/** Lists the wiki files in a task's worktree. Throws if the task has no worktree. */
 export async function listTaskWiki({ taskBinding }: TaskWorkspaceRequest): Promise<TaskWikiListing> {
   const worktree = await requireTaskWorktreePath(taskBinding)
   const rootPath = wikiPath(worktree)
@@ -78,7 +78,7 @@ async function listRemote(worktree: LocatedPath): Promise<Found[]> {
   })
 }
 
-/** Returns the real path, with all links resolved. Fails if it is outside the worktree. */
+/** Returns a path with all links resolved. Fails if the result is outside the worktree. */
 async function insideWorktree({ path: worktreePath }: LocatedPath, path: string): Promise<string> {
   const [root, real] = await Promise.all([realpath(worktreePath), realpath(path)])
   if (!isPathInside(root, real)) throw new Error(outside)
@@ -122,7 +122,8 @@ async function readLocal(
   return readFile(real, 'utf8')
 }
 
-// `pwd -P` prints the real path of a folder, with all links resolved. Files outside the worktree must not be read.
+// Shell script that prints the size of a file on an SSH host. `pwd -P` resolves all links in the path, because files
+// outside the worktree must not be read.
 const remoteSizeScript = `[ -e "$2" ] || { echo missing; exit 0; }
 root=$(cd -- "$1" && pwd -P)
 folder=$(cd -- "$(dirname -- "$2")" && pwd -P)

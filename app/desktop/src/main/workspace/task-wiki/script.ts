@@ -1,4 +1,5 @@
-/** Returns the script for all HTML documents of a wiki. It makes wide tables scroll, and filters worklogs by member. */
+/** Returns the JavaScript that all HTML pages of a wiki include. It makes wide tables scroll, and filters worklogs by
+ * team member. */
 export const defaultWikiScript = (): string => `(() => {
   document.documentElement.dataset.wikiReady = 'true'
 

@@ -1,4 +1,4 @@
-/** Returns the style sheet for all HTML documents of a wiki. */
+/** Returns the style sheet that all HTML pages of a wiki include. */
 export const defaultWikiStyles = (): string => `:root {
   color-scheme: light;
   --text: #1e293b;

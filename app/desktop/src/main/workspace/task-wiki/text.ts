@@ -1,7 +1,7 @@
 import { formatWikiByteCount, maxWikiFileBytes } from '@quillmere/domain/wiki-paths'
 import { clampInteger } from '../clamp-integer.ts'
 
-/** Error for a wiki file that is too large or binary, with its size. */
+/** Thrown if a wiki file is too large or binary. Contains the file's size, which the page shows. */
 export class UnreadableWikiFileError extends Error {
   readonly sizeBytes: number
   readonly binary: boolean
@@ -12,7 +12,7 @@ export class UnreadableWikiFileError extends Error {
   }
 }
 
-/** Returns the maximum size of a wiki file. `maxBytes` can only lower the default limit. */
+/** Returns the maximum size of a wiki file in bytes. `maxBytes` can lower the limit, but not raise it. */
 export function wikiFileCap(filePath: string, maxBytes: number | undefined): number {
   const limit = maxWikiFileBytes(filePath)
   return clampInteger(maxBytes, limit, 1, limit)
@@ -23,7 +23,8 @@ export function checkWikiFileSize(sizeBytes: number, cap: number): void {
     throw new UnreadableWikiFileError(`Wiki file is larger than ${formatWikiByteCount(cap)}.`, sizeBytes)
 }
 
-/** Returns the size of a document's text in bytes. Fails if it is too large or binary. */
+/** Checks the text of a wiki document, and returns its size in bytes. Fails if it is too large or contains binary
+ * data. */
 export function checkWikiText(content: string, cap: number): number {
   const sizeBytes = Buffer.byteLength(content)
   checkWikiFileSize(sizeBytes, cap)

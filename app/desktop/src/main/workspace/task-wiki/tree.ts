@@ -11,8 +11,8 @@ import { defaultWorklogReadme } from './worklog-readme.ts'
 
 const folders = ['worklog', 'design', 'discuss', 'assets/styles', 'assets/scripts', 'assets/images']
 
-/** Creates the missing files of the wiki, unless the branch already has a committed wiki: pages that are missing there
- * were deleted by the team. */
+/** Creates the standard files of the project's wiki in a task's worktree. If the branch already has a committed wiki,
+ * missing files are not created: the team has deleted them. */
 export async function ensureTaskWiki(
   location: WorkspaceLocation,
   worktreePath: string,
@@ -21,7 +21,7 @@ export async function ensureTaskWiki(
   const at = (path: string) => `${wikiTreeRoot}/${path}`
   const files = [
     { path: at('worklog/README.md'), contents: defaultWorklogReadme(language) },
-    // In older projects, a README takes the place of a section's index page.
+    // Older projects have a README in a section instead of an index page. Then no index page is created.
     {
       path: at('design/index.html'),
       contents: defaultDesignIndex(language),
@@ -48,7 +48,7 @@ export async function ensureTaskWiki(
   return { created: made.includes(wikiTreeRoot), rootPath }
 }
 
-/** Adds the wiki to a sparse checkout, which may leave it out. Must not run in a full checkout: older versions of Git
- * would remove everything but the wiki there. */
+/** In a sparse checkout, Git may leave out the wiki's folder, so this adds it. Only for sparse checkouts: in a full
+ * one, older versions of Git would remove everything except the wiki. */
 const includeInSparseCheckout = (worktree: LocatedPath) =>
   gitAt(worktree, ['sparse-checkout', 'add', wikiTreeRoot]).catch(() => {})

@@ -1,6 +1,6 @@
 import { isChinese } from '@quillmere/domain/preferred-language'
 
-/** Returns the rules that agents read before they write a worklog. */
+/** Returns the instructions that agents read before they write a worklog. */
 export const defaultWorklogReadme = (language: string): string => (isChinese(language) ? chinese : english)
 
 const chinese = `# Worklog 规则

@@ -2,7 +2,7 @@ import { appendFileSync } from 'node:fs'
 import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { clone, createOrigin, git } from './repositories.ts'
 
-/** Returns the binding of a task whose worktree has the given path. */
+/** Returns the stored record of a task ("binding") whose worktree has the given path. */
 export const bindingOf = (worktreePath: string, location?: WorkspaceLocation): TaskWorkspaceBinding => ({
   taskId: 'task_1',
   projectId: 'project_1',

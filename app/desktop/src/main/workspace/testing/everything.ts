@@ -11,8 +11,8 @@ const gitFolders = ({ checkout, worktree }: Repository) =>
     existsSync(join(path, '.git')),
   )
 
-/** Returns the ids of all objects that can be reached from the refs and heads of the repositories: commits with their
- * messages, and files. Reflogs are ignored. */
+/** Returns the IDs of all Git objects (commits, folders and file contents) that can be reached from a branch, another
+ * ref or HEAD. Objects that only a reflog contains do not count. */
 const reachable = (repository: Repository) =>
   new Set(
     gitFolders(repository).flatMap((path) =>
@@ -20,7 +20,7 @@ const reachable = (repository: Repository) =>
     ),
   )
 
-/** Returns every file in the worktree with its content, including ignored files. */
+/** Returns the content of every file in a folder, by path. Includes files that Git ignores. */
 export function files(folder: string, below = ''): Map<string, string> {
   const found = new Map<string, string>()
   for (const name of readdirSync(join(folder, below))) {
@@ -33,7 +33,7 @@ export function files(folder: string, below = ''): Map<string, string> {
   return found
 }
 
-/** Returns the ids of the contents in the index, by path. */
+/** Returns the path and the object ID of every file in the index. */
 const staged = ({ worktree }: Repository) =>
   Array.from(
     git(worktree, 'ls-files', '--stage').matchAll(/^100\d+ (\w+) \d\t(.+)$/gm),
@@ -45,15 +45,15 @@ const blobId = (content: string) =>
     .update(`blob ${Buffer.byteLength(content)}\0${content}`)
     .digest('hex')
 
-/** Returns everything that a task's repository and worktree contain now. */
+/** Returns all content that a task's repository and worktree have now. `lostSince` compares with it. */
 export const everything = (repository: Repository) => ({
   objects: reachable(repository),
   files: files(repository.worktree),
   index: staged(repository),
 })
 
-/** Returns what has been lost since `before`: contents that are neither in a commit nor at their old path. Paths in
- * `listed` were meant to be deleted. */
+/** Returns what an operation has lost: contents of `before` that are now in no commit and not at their old path.
+ * `listed` contains the paths that the operation was meant to delete. */
 export function lostSince(
   before: ReturnType<typeof everything>,
   repository: Repository,

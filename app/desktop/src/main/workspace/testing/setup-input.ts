@@ -2,7 +2,7 @@ import type { WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
 
 let count = 0
 
-/** Returns a complete set-up request for a new task. */
+/** Returns a complete request to set up a new task. */
 export function setupInput(
   repositoryUrl: string,
   repository: Pick<WorkspaceSetupInput, 'existingRepoPath' | 'projectRoot'>,

@@ -6,11 +6,11 @@ import { delimiter, join } from 'node:path'
 
 const sshd = ['/usr/sbin/sshd', '/usr/bin/sshd'].find(existsSync)
 
-/** True if no SSH server is installed, for `test.skipIf`. */
+/** True if no SSH server is installed. Pass it to `test.skipIf`. */
 export const sshMissing = !sshd
 
-/** Creates keys and settings for the SSH client. `ssh` reads the account's own settings whatever HOME says, so a script
- * earlier in the search path starts it with the test's settings. */
+/** Creates keys and settings for the SSH client. `ssh` reads the settings in the account's home directory, even if
+ * `HOME` names another one. So a script that comes first in the search path starts `ssh` with the test's settings. */
 function prepareClient(folder: string, config: string): void {
   if (existsSync(config)) return
   const bin = join(folder, 'bin')
@@ -33,7 +33,7 @@ const freePort = () =>
     })
   })
 
-/** Starts the server and returns it with its port. Retries if another program has taken the free port meanwhile. */
+/** Starts the SSH server on a free port, and returns both. Retries if another program has taken the port meanwhile. */
 async function serve(config: string): Promise<{ server: ChildProcess; port: number }> {
   for (;;) {
     const port = await freePort()
@@ -52,8 +52,8 @@ async function serve(config: string): Promise<{ server: ChildProcess; port: numb
   }
 }
 
-/** Starts a proxy that delays all data to and from a port, like a distant host. The proxy runs in this process, so do
- * not block it while a program uses the connection. */
+/** Starts a proxy that delays all data to and from a port, so that the server seems far away. The proxy runs in the
+ * test's process: do not block that while a program uses the connection. */
 async function longWay(port: number, delayMs: number) {
   let connections = 0
   const nearEnds = new Set<Socket>()
@@ -81,23 +81,24 @@ async function longWay(port: number, delayMs: number) {
 }
 
 export interface SshHost {
-  /** Connects with the right key. */
+  /** Name for `ssh` that connects to the host with the right key. */
   target: string
-  /** Connects with a key that the host does not know. */
+  /** Connects with a key that the host does not accept. */
   strangerTarget: string
-  /** Connects to the host as if for the first time. */
+  /** Connects to a host that is not in `known_hosts`, as if for the first time. */
   unknownTarget: string
-  /** Connects to a host whose key has changed since the last time. */
+  /** Connects to a host whose key differs from that in `known_hosts`. */
   changedTarget: string
-  /** Uses a single shared connection for all commands. */
+  /** Connects to the host with a single connection for all commands (`ControlMaster`). */
   sharedTarget: string
-  /** Connects to a port where nothing listens. */
+  /** Connects to a port on which no server listens. */
   closedTarget: string
-  /** Connects through the slow proxy. With any suffix, this is another name for the same host. */
+  /** Connects to the host through the slow proxy. Any suffix may be appended, to get another name for the same host. */
   farTarget: string
   /** Number of connections made through the slow proxy. */
   farConnections(): number
-  /** Drops everything that is sent over the current connections through the proxy, without any error. */
+  /** From now on, drops all data on the current connections through the proxy. The connections stay open and report no
+   * error. */
   loseFarConnections(): void
   /** Closes all connections. Programs started over them keep running. */
   cutConnections(): void
@@ -106,26 +107,26 @@ export interface SshHost {
 }
 
 export interface SshHostOptions {
-  /** Printed before every command. After that, the file "login" in the home folder is run. */
+  /** Text that the host prints before every command. The file "login" in the home directory runs after it. */
   greeting?: string
-  /** The program that runs every command instead of the account's own shell. */
+  /** Program that runs every command, instead of the account's shell. */
   shell?: string
-  /** The search path on the host. */
+  /** Value of `PATH` on the host. */
   path?: string
   /** Delay of the slow proxy in each direction. */
   delayMs?: number
-  /** Maximum connections that may be opening at the same time. */
+  /** Maximum number of connections that may be in the middle of their login at the same time. */
   maxStartups?: number
 }
 
 let count = 0
 
-/** Starts a real SSH server on this machine with its own home folder. */
+/** Starts a real SSH server on this machine, which uses `home` as the home directory. */
 export async function startSshServer(home: string, options: SshHostOptions = {}): Promise<SshHost> {
   const folder = join(home, 'ssh')
   const config = join(folder, 'config')
   prepareClient(folder, config)
-  // The server refuses to start for root without this folder.
+  // If the server is started by root, it requires this folder.
   if (userInfo().uid === 0) mkdirSync('/run/sshd', { recursive: true })
   const name = `host${++count}`
   const serverConfig = join(folder, `${name}.conf`)
@@ -178,7 +179,7 @@ export async function startSshServer(home: string, options: SshHostOptions = {})
       `  UserKnownHostsFile ${known}`,
       '  GlobalKnownHostsFile /dev/null',
       '  LogLevel ERROR',
-      // Reduces the time to connect by a third.
+      // This algorithm reduces the time to connect by a third.
       '  KexAlgorithms curve25519-sha256',
       ...more,
       '',
@@ -201,7 +202,7 @@ export async function startSshServer(home: string, options: SshHostOptions = {})
         `  ControlPath ${join(folder, '%C')}`,
       ),
   )
-  // Each connection has its own process, which would keep running without the server.
+  // Each connection has its own server process, which continues when the main one ends.
   const cutConnections = () => spawnSync('pkill', ['-P', `${server.pid}`])
   return {
     target: name,

@@ -9,7 +9,8 @@ afterAll(() => {
   for (const host of hosts) host.end()
 })
 
-/** Starts a real SSH server on this machine with the test's home folder. It is ended after the tests. */
+/** Starts a real SSH server on this machine, with the folder of the tests as home directory. The server is ended after
+ * the tests. */
 export async function startSshHost(options?: SshHostOptions): Promise<SshHost> {
   const host = await startSshServer(testFolder, options)
   hosts.push(host)
