@@ -366,7 +366,7 @@ test('an answer shows its images, and its links open files', async () => {
   await link('Report').click()
   app.answerDialog(join(app.home, 'missing', 'copy.xlsx'))
   await button('Save as...').click()
-  await app.page.getByRole('alertdialog', { name: 'no such file' }).getByRole('button').click()
+  await app.page.getByRole('alertdialog', { name: 'could not be saved' }).getByRole('button').click()
   const copy = join(app.home, 'copy.xlsx')
   app.answerDialog(copy)
   await button('Save as...').click()

@@ -153,7 +153,12 @@ export async function saveTaskFileAs(
   const defaultName = basename(path.absolutePath)
   const target = await host.chooseSaveTarget(caller, { title: 'Save file as', defaultName })
   if (target === null) return false
-  if (resolve(target) !== real) await copyFile(real, target)
+  if (resolve(target) !== real)
+    await copyFile(real, target).catch(({ message }: Error) => {
+      // Node's message starts with a code and ends with both paths.
+      const reason = /^\w+: (.+?),/.exec(message)?.[1] ?? message
+      throw new Error(`The file could not be saved as ${target}: ${reason}.`)
+    })
   return true
 }
 
