@@ -30,7 +30,7 @@ export interface AgentTurnProgressViewModel {
   failedCollaboratorCount: number
   root: AgentRun
   collaborators: AgentRun[]
-  /** Oldest first. */
+  /** The steps that the agents have reported, oldest first. */
   activities: AgentActivity[]
 }
 
