@@ -28,8 +28,8 @@ export function Projects(props: ColumnsProps & { account: AccountProps }) {
   )
 }
 
-/** True if the column's list has been loaded without an error. If no project or workflow is selected, the list
- * cannot be loaded: then the result is that of the list in which the user has to select one. */
+/** True if the column's list has been loaded without an error. Without a selected project, this checks the list of
+ * projects instead, and without a selected workflow the list of workflows. */
 function isKnown({ projects, workflows, tasks, activeWorkflowId }: AppStore, wanted: 'workflows' | 'tasks') {
   const first = projects.activeId() ? workflows : projects
   const list = wanted === 'tasks' && activeWorkflowId() ? tasks : first

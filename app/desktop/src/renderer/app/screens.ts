@@ -23,7 +23,8 @@ interface Options {
 export function createScreens({ layout, isStage, activeTaskId }: Options) {
   const [open, setOpen] = createSignal<Screen>()
   const [requestedStrikeTeam, setStrikeTeam] = createSignal<StrikeTeamContext>()
-  /** Undefined, which closes the page, when the user selects another task or leaves the staging environment. */
+  /** The task of the open strike team page. Becomes undefined, which closes the page, when the user selects another
+   * task or leaves the staging environment. */
   const strikeTeam = createMemo(() => {
     const context = requestedStrikeTeam()
     return context && isStage() && context.parentTaskId === activeTaskId() ? context : undefined

@@ -67,8 +67,9 @@ export function createSignOut(
   }
 
   let isAsking = false
-  /** Called when the cloud has rejected a request as not signed in. That can have other reasons, so the session
-   * ends only if the cloud also refuses to return the user's own record. */
+  /** Checks whether the cloud still accepts the session, for example after it has rejected a request. A single
+   * rejection can have other reasons. The session therefore ends only if the cloud also refuses to return the user's
+   * own record. */
   async function checkUser(): Promise<void> {
     if (isAsking) return
     isAsking = true

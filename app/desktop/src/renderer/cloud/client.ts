@@ -100,9 +100,9 @@ export class CloudUnreachableError extends Error {
   }
 }
 
-/** Minimum time in milliseconds between two returns of the cloud, after each of which the page refreshes its data.
- * If one kind of request always fails and the others succeed, each success would look like a return without this
- * limit, and the page would refresh its data all the time. */
+/** When the cloud responds again after an outage (a "return"), the page refreshes its data. This is the minimum
+ * time in milliseconds between two returns. It is needed if one kind of request always fails while others succeed:
+ * each success would count as a return, and the page would refresh its data all the time. */
 const RETURN_COOLDOWN_MS = 30_000
 /** Time from which the next successful response counts as a return of the cloud. Infinite while there is no outage. */
 let returnsFrom = Number.POSITIVE_INFINITY

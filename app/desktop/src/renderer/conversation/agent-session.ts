@@ -1,6 +1,6 @@
 export const taskAgentStatuses = ['idle', 'connected', 'working'] as const
 
-/** State of the agent in a task, stored on this machine. There is one record per task. */
+/** State of the agent in one task, stored on this machine. Each task has one such record, called its session. */
 export interface TaskAgentSession {
   taskId: string
   sessionId: string

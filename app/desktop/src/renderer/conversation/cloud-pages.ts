@@ -3,8 +3,8 @@ import { isRefusal } from './cloud-pushes.ts'
 import { changeMessages, type LocalMetadata, type Merge, takeFromCloud } from './local-metadata.ts'
 
 /**
- * How long ago a message may have been written that the cloud did not have before. A machine may upload its messages
- * days later, with their original times.
+ * How far back to search for messages that reached the cloud late. Another machine may upload its messages days after
+ * they were written, with their original times.
  */
 const LATE_MS = 4 * 24 * 3600_000
 const LOOK_BACK_AGAIN_MS = 10 * 60_000
@@ -40,16 +40,17 @@ interface Reading {
   newest?: Promise<string | null | undefined>
   filling?: Promise<void>
   /**
-   * Messages written before this time have been loaded since the application was opened or its window reloaded.
-   * Undefined before the first request.
+   * Messages written before this time are known to be loaded. Undefined until the first request since the
+   * application's window was opened or reloaded.
    */
   readTo?: number
   lookedBackAt?: number
 }
 
 /**
- * Loads conversations from the cloud: the newest messages first, then the missing older ones, page by page. The local
- * messages store which pages are still missing, so that a failed request costs only one page.
+ * Loads conversations from the cloud: first the newest messages, then the missing older ones, page by page. A mark on
+ * a local message (`gap`) says from where on older messages are missing. If a request fails, loading continues at that
+ * mark.
  */
 export function createCloudReading<Item extends Message>(sourceOf: (id: string) => Source<Item> | undefined) {
   const readings = new Map<string, Reading>()
@@ -66,7 +67,7 @@ export function createCloudReading<Item extends Message>(sourceOf: (id: string) 
     if (!source.change((here) => withPage(here, page, source, { before, until, isFirst }))) return
     reading.readTo = readTo
     reading.filling ??= fill(source)
-      // Ignore the failure: the next call continues with the page that failed.
+      // Ignore the error: the next call of `readNewMessages` continues with the page that failed.
       .catch(() => {})
       .finally(() => {
         reading.filling = undefined
@@ -126,15 +127,18 @@ interface PageRead<Item> {
   /** Local messages at the time when the page was requested. */
   before: readonly Item[]
   until: number
-  /** The local message whose `gap` led to this page. Undefined when the newest page is requested. */
+  /**
+   * The local message before which messages are missing. The page was requested to fill this gap. Undefined if the
+   * newest page was requested.
+   */
   owner?: Item
   /** True for the first request since the application's page was loaded. */
   isFirst?: boolean
 }
 
 /**
- * Merges a page from the cloud into the local messages. If older messages may still be missing, marks the oldest
- * message of the page with a `gap`.
+ * Merges a page from the cloud into the local messages. If messages before this page may be missing, the oldest
+ * message of the page gets a `gap`.
  */
 function withPage<Item extends Message>(
   here: readonly Item[],
@@ -158,9 +162,9 @@ function withPage<Item extends Message>(
   return changeMessages(merged, (message) => {
     const isRead = message.id === owner?.id || (inPage.has(message.id) && message !== oldest)
     const gap = message === next ? { cursor: nextCursor!, until } : isRead ? undefined : message.gap
-    // Earlier versions did not upload some messages: mark these as unsent. This needs a page that holds the whole
-    // conversation: the cloud decides which messages a page contains, so a message that a part of the conversation
-    // lacks may be in another page.
+    // Earlier versions did not upload some messages. Mark these as unsent, so that they are uploaded now. They can
+    // only be found if the page contains the whole conversation: otherwise, a message that is not on this page may be
+    // on the next one.
     const isMissing =
       isFirst && !nextCursor && sent.has(message.id) && !inPage.has(message.id) && isOwn?.(message)
     if (gap === message.gap && !isMissing) return message

@@ -50,8 +50,8 @@ export const isRefusal = (error: unknown): boolean =>
 class RejectedMessageError extends Error {}
 
 /**
- * Sends messages in batches of `atOnce`. If a batch is rejected because of its content, smaller batches find the
- * message that caused it, and `onRefusal` is called only for that message.
+ * Sends messages in batches of `atOnce`. If a batch is rejected because of its content, its halves are sent
+ * separately, until only the bad message is left. `onRefusal` is called for that message, and all others arrive.
  */
 export async function sendMessages<Message>(
   messages: readonly Message[],

@@ -119,7 +119,8 @@ function endOfDetails(state: StateBlock, startLine: number, endLine: number) {
   let fence = ''
   let line = startLine
   for (; line < endLine; line++) {
-    // A line with less indentation ends the list item that contains the section, and so the section.
+    // This line is indented less than the list item that contains the section. The list item ends here, and the
+    // section with it.
     if (state.sCount[line]! < state.blkIndent && !state.isEmpty(line)) break
     const text = textOf(state, line)
     const mark = /^(?:`{3,}|~{3,})/.exec(text)?.[0] ?? ''

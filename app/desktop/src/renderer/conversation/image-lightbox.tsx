@@ -55,7 +55,7 @@ function GeneratedImageLightbox(props: GeneratedImageLightboxProps) {
   )
 }
 
-/** Creates the enlarged view for the images of one message. The view shows one image at a time. */
+/** Creates the enlarged view for the images of a message. It shows the image that the user has clicked. */
 export function createLightbox() {
   const [image, open] = createSignal<LightboxImage>()
   return { open, Lightbox: () => <GeneratedImageLightbox image={image()} onClose={() => open()} /> }

@@ -71,8 +71,8 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
     const block = childBelow(list(), top)
     if (!block) return
     takeIn(block)
-    // Offsets are rounded to whole pixels. The last row can therefore seem to end above the position, although its
-    // block ends below: use the last row then.
+    // Offsets are rounded to whole pixels. By rounding, even the last row can seem to end above the position. It is
+    // the right one then.
     return byElement.get(childBelow(block, top - block.offsetTop) ?? block.lastElementChild!)
   }
   function rowAfter({ element }: LazyRow): LazyRow | undefined {
@@ -95,10 +95,7 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
     elementOf: (id: string): HTMLElement | undefined => byId.get(id)?.element,
     /** Returns the row at the top of the visible area. */
     first: () => rowBelow(scroller().scrollTop),
-    /**
-     * Fills the rows in and near the visible area with their content. Returns false if all of them were filled
-     * already.
-     */
+    /** Fills the empty rows in and near the visible area with their content. Returns false if there were none. */
     fill(): boolean {
       const { scrollTop, clientHeight } = scroller()
       const end = scrollTop + clientHeight + AHEAD_PX

@@ -67,7 +67,7 @@ export const mergeFromCloud =
     )
   }
 
-/** Removes the `unheard` mark from the messages in `told`, which have been sent to the agent. */
+/** Removes the mark `unheard` from the messages in `told`: they have been sent to the agent, so it knows them now. */
 export function markHeard<Message extends LocalMetadata & { id: string }>(
   here: readonly Message[],
   told: readonly Message[],

@@ -7,8 +7,8 @@ import { morphNode } from './morph-node.ts'
 import './markdown-message.css'
 
 /**
- * Renders an agent's text as Markdown, and a user's text (`asWritten`) almost unchanged. While the text grows,
- * unchanged paragraphs keep their elements, so that selections in them survive.
+ * Shows an agent's text as Markdown. With `asWritten`, shows a user's text as it was typed. While the text grows,
+ * unchanged paragraphs keep their elements, so that a selection in them is not lost.
  */
 export function MarkdownMessage(props: { content: string; asWritten?: boolean; isDocument?: boolean }) {
   const message = (<div class="markdown-message selectable" />) as HTMLDivElement
@@ -33,10 +33,7 @@ export function MarkdownMessage(props: { content: string; asWritten?: boolean; i
   return message
 }
 
-/**
- * Returns one sanitised element for each block of HTML. The numbers match, because the sanitiser never removes a whole
- * block.
- */
+/** Returns sanitised elements, exactly one for each block of HTML: the sanitiser never removes a whole block. */
 function safeElements(blocks: string[]): Element[] {
   const safe = DOMPurify.sanitize(blocks.join(''), {
     ADD_TAGS: ['input'],

@@ -54,7 +54,10 @@ markdown.linkify
  * and hide them.
  */
 const WINDOWS_PATH = /^(?:[a-z]:|\.\.?|\\\\[\w.-]+)\\/i
-/** Match the part of a path before and after a position. */
+/**
+ * Match the part of a path before and after a position. After a drive letter (`BEHIND_DRIVE`), the path may contain
+ * spaces.
+ */
 const WORD = { before: /[^\s"'`<>|*?]*$/, after: /^[^\s"'`<>|*?]*/ }
 const BEHIND_DRIVE = /\b[a-z]:\\[^<>"'`|*?,;\n]*$/i
 const MAX_PATH_LENGTH = 260

@@ -10,8 +10,9 @@ import {
 } from './timeline.ts'
 
 /**
- * Merges copies of the same conversation item. The same item can arrive from this page, from its file on disk and from
- * the cloud. The functions here decide which copy wins and where it is placed. They do not change their arguments.
+ * Merges copies of the same conversation item. An item can come from the running application, from the file on disk
+ * and from the cloud. The functions here decide which copy is kept and where it is placed. They do not change their
+ * arguments.
  */
 
 /**
@@ -77,8 +78,8 @@ const withTimesOf = (item: TaskTimelineItem, { createdAt, createdAtIso }: TaskTi
 })
 
 function mergeChat(existing: TaskTimelineItem, incoming: TaskTimelineItem): TaskTimelineItem {
-  // Only newer versions create items of a kind that this version does not know, and they arrive from the cloud: take
-  // the cloud's copy.
+  // This version does not know the kind of the item. Such items are created by newer versions and always arrive from
+  // the cloud, so keep the cloud's copy.
   if (!isTaskChatMessage(existing) || !isTaskChatMessage(incoming)) return incoming
   return {
     ...existing,

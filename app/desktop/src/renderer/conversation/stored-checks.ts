@@ -72,10 +72,7 @@ const kinds: Record<MessageKind, Check> = {
 export const isTaskTimelineItem = (value: unknown): value is TaskTimelineItem =>
   isRecord(value) && Boolean(kinds[(value.kind ?? 'chat') as MessageKind]?.(value))
 
-/**
- * True if the item has the fields that a conversation needs to store it. Its kind or one of its values may be known
- * only to another version.
- */
+/** True if the item can be stored in a conversation. It may still be of a kind that only another version can show. */
 export const isStoredItem = record(item) as (value: unknown) => value is TaskTimelineItem
 
 export const isTaskAgentSession = record({

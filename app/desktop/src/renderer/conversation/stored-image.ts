@@ -25,7 +25,7 @@ export function createStoredImage(localPath: () => string): Accessor<string | un
   return source
 }
 
-/** Shows the main process's context menu for an image, which can save and copy it, instead of the browser's. */
+/** Shows a menu with which the user can copy or save an image. It replaces the browser's own context menu. */
 export function showImageMenu(event: MouseEvent, localPath: string): void {
   event.preventDefault()
   if (localPath) void getBridge()?.attachments?.showImageMenu(localPath)

@@ -37,7 +37,7 @@ export const agentStatusLabel = (status: AgentRunStatus): string => t(statusText
 
 type ActivityKind = 'command' | 'tool' | 'file' | 'reasoning' | 'response' | 'lifecycle'
 
-/** Kind of a step, by words in the type that the agent reported. The first matching pattern counts. */
+/** Finds the kind of a step by words in the name of the agent's event. The first matching pattern counts. */
 const activityKinds: [RegExp, ActivityKind][] = [
   [/commandexecution/i, 'command'],
   [/tool/i, 'tool'],
@@ -64,7 +64,10 @@ export function agentDisplayName(agent: AgentRun): string {
   return name.replace(/[_-]+/g, ' ').replace(/^[a-z]/, (letter) => letter.toUpperCase())
 }
 
-/** Returns the name of an agent for display. An agent that the turn does not know is named like the main one. */
+/**
+ * Returns the name that is shown for an agent. If the turn does not contain the agent, returns the name of the main
+ * agent.
+ */
 export function activityAgentName(agentId: string, { agents }: AgentTurnRuntimeState): string {
   const agent = Object.hasOwn(agents, agentId) ? agents[agentId] : undefined
   return !agent || agent.role === 'main' ? t('agentTurnMainAgent') : agentDisplayName(agent)

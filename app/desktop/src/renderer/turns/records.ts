@@ -5,7 +5,7 @@ import type { GitChangeSnapshot, TaskFileDiff } from '@quillmere/domain/workspac
 export type TaskTurnPhase =
   'sending_message' | 'starting_runtime' | 'waiting_response' | 'streaming_response' | 'stopping' | 'stalled'
 
-/** The running turn of a prompt in a task. The record is deleted when the turn ends. */
+/** The running turn of a task: the agent's work on one prompt. The record is deleted when the turn ends. */
 export interface TaskTurnState {
   taskId: string
   /** Id of the prompt. */
@@ -16,29 +16,24 @@ export interface TaskTurnState {
   threadId?: string
 }
 
-/**
- * The team's instructions for agents in this project and workflow, and the project's language. Sent with each prompt.
- */
+/** The team's instructions for agents in this project and workflow, and the project's language. They are sent with each
+ * prompt. */
 export interface TaskPromptContext {
   projectRules: string
   projectPreferredLanguage: string
   workflowRules: string
 }
 
-/**
- * Identifies the remote command (a prompt sent from another device) that created a prompt, so that its result can be
- * reported to the cloud.
- */
+/** Identifies the remote command (a prompt sent from another device) that created a prompt, so that its result can be
+ * reported to the cloud. */
 export interface RemoteCommandDispatch {
   remoteCommandId: string
   claimToken: string
   clientCommandId: string
   /** Missing in the data of older versions. */
   taskId?: string
-  /**
-   * Whether the cloud has confirmed the start of the remote command. `asked`: the request was sent, but its response
-   * may have been lost.
-   */
+  /** Whether the cloud has confirmed the start of the remote command. `asked`: the request was sent, but its response
+   * may have been lost. */
   start?: 'asked' | 'confirmed'
 }
 
@@ -49,20 +44,16 @@ export interface TaskPromptOptions {
   visibleBody?: string
   runtimePrompt?: string
   attachments?: ImageAttachment[]
-  /**
-   * If a Git operation such as a merge is paused, its state is described before the prompt. False leaves the
-   * description out.
-   */
+  /** If a Git operation such as a merge is paused, its state is described before the prompt. False leaves the
+   * description out. */
   includeGitOperationContext?: boolean
   remoteCommand?: RemoteCommandDispatch
   /** `held`: the prompt stays in the queue until the user sends it. */
   state?: 'held'
 }
 
-/**
- * A prompt with everything that is needed to send it, even if the user has opened another task meanwhile. Stored on
- * disk until its turn has ended.
- */
+/** A prompt with everything that is needed to send it, even if the user has opened another task meanwhile. Stored on
+ * disk until its turn has ended. */
 export interface QueuedTaskRequest {
   id: string
   createdAt: string
@@ -74,21 +65,17 @@ export interface QueuedTaskRequest {
   includeGitOperationContext: boolean
   context: TaskPromptContext
   remoteCommand?: RemoteCommandDispatch
-  /**
-   * `waiting`: sent after the prompts before it. `held`: stays in the queue until the user sends it. `replaced`: the
+  /** `waiting`: sent after the prompts before it. `held`: stays in the queue until the user sends it. `replaced`: the
    * user has stopped the running turn while several prompts were waiting. Only the last of them is sent, and this one
    * is discarded when the turn has ended. `asked`: the prompt was passed to the main process, so an agent may have
-   * received it.
-   */
+   * received it. */
   state: 'waiting' | 'held' | 'replaced' | 'asked'
-  /**
-   * ID of the window that queued the prompt or last resumed it. It stays the same when the page is reloaded. While
-   * this window is open, the main process still knows the prompt's turn.
-   */
+  /** ID of the window that queued the prompt or last resumed it. It stays the same when the page is reloaded. While
+   * this window is open, the main process still knows the prompt's turn. */
   window?: string
   /** True if the model's cost is charged to the user's Quillmere balance. */
   isBilled?: boolean
-  /** How often the prompt was resumed after the page was loaded. Limits the retries. */
+  /** How often the prompt was queued again after the page was reloaded. The number of attempts is limited. */
   tries?: number
   /** State of the worktree's files before the turn, from which the changes of the turn are calculated. */
   baseline?: GitChangeSnapshot
@@ -101,10 +88,8 @@ export interface TaskMessagePageState {
   nextCursor?: string | null
 }
 
-/**
- * State of the file diff in the overview. `loading` and `error` belong to `filePath`. `diff` is the last loaded diff,
- * which belongs to the previous file while the next one is loading.
- */
+/** State of the file diff in the overview. `loading` and `error` belong to `filePath`. `diff` is the last loaded diff,
+ * which belongs to the previous file while the next one is loading. */
 export interface OpenFileDiff {
   filePath?: string
   diff?: TaskFileDiff

@@ -30,11 +30,14 @@ interface TaskGitInfoController {
   infoFor(context: TaskGitInfoContext): TaskGitInfo
   contextKey(context: TaskGitInfoContext): string
   /**
-   * Called when a task's worktree or branches change. Until the Git information for this new context has arrived,
-   * requests for another context are ignored. Returns the context's key.
+   * Called when the task's context (its worktree and branches) changes. Until the Git information for the new context
+   * has arrived, requests for any other context are ignored. Returns a key that identifies the context.
    */
   beginContextRefresh(context: TaskGitInfoContext): string
-  /** Ends the wait that `beginContextRefresh` has started. Requests for other contexts are accepted again. */
+  /**
+   * Ends the wait for the new context that `beginContextRefresh` has started. Requests for other contexts are accepted
+   * again.
+   */
   endContextRefresh(taskId: string): void
   contextPendingForTask(taskId: string): boolean
   /**
@@ -64,12 +67,15 @@ export function createTaskGitInfoController({
 }: Options): TaskGitInfoController {
   const infoByTask = createTaskMap<TaskGitInfo>()
   const pendingContextByTask = createTaskMap<string>()
-  /** Key of the worktree and branches of the latest request, by task ID. Responses for others are ignored. */
+  /**
+   * Key of the context (worktree and branches) of the latest request, by task ID. Responses for other contexts are
+   * ignored.
+   */
   const latestContextByTask = new Map<string, string>()
   const latestRequestIdByTask = new Map<string, number>()
   /**
-   * Key of the worktree and branches for which the task's wait (see `beginContextRefresh`) ends when a response
-   * arrives, by task ID.
+   * Key of the context for which the wait that `beginContextRefresh` has started may end, by task ID. The wait ends
+   * when a response for this context arrives.
    */
   const settlingContextByTask = new Map<string, string>()
 
@@ -83,8 +89,8 @@ export function createTaskGitInfoController({
   async function refresh(context: TaskGitInfoContext, { settleContext = false } = {}) {
     const { task, binding } = context
     const key = taskGitInfoContextKey(context)
-    // The task is waiting for information about another worktree or branch. Do not start this request: the awaited
-    // response would no longer be the latest and would be ignored.
+    // The task is waiting for information about another context. Do not start this request: the awaited response would
+    // no longer be the latest and would be ignored.
     if ((pendingContext(task.id) ?? key) !== key) return
     latestContextByTask.set(task.id, key)
     if (settleContext) settlingContextByTask.set(task.id, key)
@@ -104,8 +110,8 @@ export function createTaskGitInfoController({
     const gitInfo = answer ?? withoutAnswer(context, failure)
     batch(() => {
       infoByTask.set(task.id, gitInfo)
-      // End the wait. The response may be that of a later request for the same worktree and branches, which counts as
-      // well.
+      // End the wait for the new context. This also applies if the response belongs to a later request than the
+      // awaited one, because the context is the same.
       if (settlingContextByTask.get(task.id) === key) pendingContextByTask.delete(task.id)
     })
     if (answer) onGitInfoResolved?.({ ...context, gitInfo })

@@ -56,8 +56,8 @@ const describeOperation = (
 ]
 
 /**
- * Describes a Git operation that has stopped, such as a rebase with conflicts, for the agent. Returns an empty string
- * if there is none.
+ * Returns a text that tells the agent about a Git operation that has stopped, such as a rebase with conflicts. Returns
+ * an empty string if there is none.
  */
 export function buildGitOperationRuntimeContext(gitInfo: TaskGitInfo): string {
   const state = gitInfo.operationState
@@ -71,11 +71,11 @@ export function buildGitOperationRuntimeContext(gitInfo: TaskGitInfo): string {
 }
 
 /**
- * Describes the Git operation that has failed right before the user's prompt, because the prompt may only say "Fix
- * that". Returns an empty string if there was none.
+ * Returns a text that tells the agent about the Git operation that has failed right before the user's prompt, because
+ * the prompt may only say "Fix that". Returns an empty string if there was none.
  */
 export function buildFailedOperationContext(before: readonly TaskTimelineItem[]): string {
-  // Skip prompts that the agent never received: with them, it did not get the description of the failure either.
+  // Skip prompts that the agent never received: they have not told it about the failure either, so this prompt has to.
   const last = before.findLast((item) =>
     isTaskChatMessage(item) ? !item.unheard : isTaskOperationMessage(item),
   )

@@ -32,7 +32,7 @@ import type { TaskTurns } from './turn-state.ts'
 const NEW_MS = 5000
 const CLOUD_WAIT_MS = 4000
 /** Maximum number of times that a prompt is sent again after the page was reloaded. Without a limit, a prompt that
- * crashes the page would do so forever. */
+ * crashes the page would crash it again after each reload. */
 const MAX_TRIES = 5
 
 interface Parts {
@@ -223,7 +223,7 @@ export function createTurnRunner(
   async function follow(job: TurnJob, reason = 'page_loaded'): Promise<void> {
     const { id, taskId, promptId = id, runtime, state } = job
     const binding = bindingOf(taskId)
-    // Skip the turn if it is already shown, or if it belongs to a quick message instead of a task.
+    // Skip the turn if the page already shows one in this task, or if it belongs to a quick message instead of a task.
     if (turns.turnOf(taskId) || !(queue.find(promptId) || binding)) return
     followed.add(promptId)
     if (job.isOwn) agent.beginOwnTurn(taskId, promptId)

@@ -80,9 +80,10 @@ export function openDrafts(userId: string) {
     forget: (ids: readonly string[]) => file.change((all) => ids.reduce(withoutTask, all)),
 
     /**
-     * Sends the draft: passes it to `take` once all its images are saved. If the user sends several drafts, they are
-     * passed on in the same order. If `take` returns false, the draft returns to the composer, before anything that
-     * the user has entered since. Returns false only if the draft was rejected without waiting for images.
+     * Sends the draft by passing it to `take`, once all its images are saved. Several drafts are passed on in the
+     * order in which the user has sent them. If `take` returns false, the draft returns to the composer, before
+     * anything that the user has entered since. `send` itself returns false only if the draft was rejected at once,
+     * without waiting for images.
      */
     send(id: string, late: PendingImages | undefined, take: (written: Written) => boolean): boolean {
       const { text, attachments } = untrack(() => draftOf(id))
@@ -126,8 +127,8 @@ const joined = (first: Written, second: Written): Written => ({
 })
 
 /**
- * Removes what the user has seen from a draft. The rest is kept: a stored draft may have been loaded from disk after
- * the user had begun to type.
+ * Removes from a draft what the user had on screen when sending it. Anything else is kept: when the file with the
+ * drafts has just been read, the draft can contain more text than was shown.
  */
 const without = ({ text, attachments }: Written, seen: Written): Written => ({
   text: text.slice(0, text.length - seen.text.length),

@@ -145,8 +145,8 @@ export function createBranchDialog(options: Options) {
     setDialog({ comparison: comparing })
     const { workingBranch } = binding
     const branch = plainBranchName(binding.baseBranch)
-    // Count commits that come from the base branch only if the target is another branch than the task's own: there,
-    // such commits are expected.
+    // Count the commits that come from the base branch, so that the user can be warned of them. If the target is the
+    // task's own remote branch, they are expected and not counted.
     const countsFromBase = plainBranchName(target) !== workingBranch
     const comparison = await bridge.workspace
       .getGitInfo({ taskBinding: binding, targetBranch: target, workingBranch, countsFromBase })

@@ -30,7 +30,7 @@ export function BranchPicker(props: BranchPickerProps) {
   const active = () => Math.max(0, Math.min(marked(), shown().length - 1))
   const markBranch = (name: string) => setMarked(shown().findIndex(({ branch }) => branch === name))
   /**
-   * True if the tracking branch was selected before the list was opened. Opening the list selects the other target. If
+   * True if the tracking branch was selected before the list was opened. Opening the list selects another branch. If
    * the user then presses Escape, the tracking branch is selected again.
    */
   let wasTracking = false

@@ -21,7 +21,9 @@ interface EarlierMessages {
 interface OverviewPlace {
   taskOverviewOpen: Accessor<boolean>
   setTaskOverviewOpen: (open: boolean) => void
-  /** True if the overview is shown beside the conversation. In a narrow window it covers the conversation. */
+  /**
+   * True if the overview is shown beside the conversation. In a narrow window, it covers a part of the conversation.
+   */
   overviewDocked: Accessor<boolean>
   bindWorkspaceRef: (element: HTMLElement) => void
 }
