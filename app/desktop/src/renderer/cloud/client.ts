@@ -115,8 +115,8 @@ const awaitReturn = (since: number): void => {
 /** Returns the error for a request that did not reach the cloud. Its message replaces the browser's, which users
  * would not understand. */
 function notReached(cause: unknown): CloudUnreachableError {
-  // Measure the minimum time from the last return, not from now. In most outages that time has passed already, and the
-  // first successful response counts.
+  // The next return must be `RETURN_COOLDOWN_MS` after the last one. In most outages that time has passed already, and
+  // the first successful response counts.
   awaitReturn(returnedAt)
   return new CloudUnreachableError(unreachable[currentLanguage()], cause)
 }

@@ -175,8 +175,8 @@ function withPage<Item extends Message>(
 const timeOf = ({ createdAtIso }: Message): number => Date.parse(createdAtIso ?? '') || 0
 
 /**
- * Loads older messages until a page contains one that was not known. Otherwise a user who scrolled to the top would
- * see no change. Returns the cursor of the next older page.
+ * Loads pages of older messages until one of them contains a message that is new here. Otherwise a user who scrolled to
+ * the top would see no change. Returns the cursor of the next older page.
  */
 export async function readOlder<Item extends Message>(
   { list, here, change, merge }: Source<Item>,

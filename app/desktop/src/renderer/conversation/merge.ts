@@ -109,8 +109,8 @@ export function mergeAgentAttachments(
 }
 
 /**
- * Sorts by time. Items without a time or with the same time keep their order in the current list; new ones are sorted
- * by ID.
+ * Sorts by time. If two items have the same time or one has none, they keep their order in the current list. If they are
+ * not in that list, they are sorted by ID.
  */
 function compareMessageOrder(
   left: TaskTimelineItem,

@@ -7,7 +7,6 @@ import {
 import { isAgentTurnActive } from './turn-runtime.ts'
 
 /** Status of a turn, as shown to the user. */
-
 export type AgentTurnDisplayMode =
   | 'completed'
   | 'failed'
