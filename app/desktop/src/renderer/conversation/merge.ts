@@ -109,8 +109,8 @@ export function mergeAgentAttachments(
 }
 
 /**
- * Sorts by time. If two items have the same time or one has none, they keep their order in the current list. If they are
- * not in that list, they are sorted by ID.
+ * Sorts by time. If two items have the same time, or one of them has none, they keep their order in the current list.
+ * New items with the same time are sorted by ID.
  */
 function compareMessageOrder(
   left: TaskTimelineItem,
