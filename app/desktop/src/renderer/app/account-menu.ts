@@ -5,7 +5,7 @@ import type { AppStore } from './app-store.ts'
 import type { Screen } from './screens.ts'
 import type { Updates } from './updates.ts'
 
-/** Returns the props of the account menu and of the page buttons beside it. */
+/** Returns the props of the account menu and of the buttons beside it, which open the full pages. */
 export function createAccountMenu(
   { menus, dialogs, screens }: Pick<AppStore, 'menus' | 'dialogs' | 'screens'>,
   updates: Updates,

@@ -22,7 +22,8 @@ import { createTaskHistory } from './selection/task-history.ts'
 import { createTaskRefresh } from './selection/task-refresh.ts'
 import { listenToTurns } from './turn-events.ts'
 
-/** Creates all actions of the signed-in application: those of the user, and the reactions to agents and the cloud. */
+/** Creates everything that acts on the store: the actions of the user, and the reactions to agents and to the
+ * cloud. */
 export function createAppActions(app: AppStore) {
   const remoteCommands = createRemoteCommandWorker({
     hasWorktrees: () =>
@@ -30,8 +31,8 @@ export function createAppActions(app: AppStore) {
     session: app.session,
     onClaimed: (...claimed) => dispatchClaimedRemoteCommand(...claimed),
   })
-  /** Handles a task that no longer exists in the cloud: stops its agents, removes its card and tells the user why. The
-   * user's drafts are kept, because the user may have been removed from the project by mistake. */
+  /** Called when a task no longer exists in the cloud. Stops its agents, removes its card and tells the user. Their
+   * drafts are kept, because they may have been removed from the project by mistake and get access again. */
   function onGone(taskId: string): void {
     const task = findTask(app, taskId)
     void prompts.endAgents(taskId)
@@ -62,8 +63,8 @@ export function createAppActions(app: AppStore) {
     refreshBalance: () => void app.balance.refreshBillingBalance(),
   })
 
-  /** Refreshes what may have changed, or could not be loaded, while the cloud was unreachable. The lists refresh
-   * themselves. */
+  /** Called when the cloud is reachable again after an outage. Loads what may have changed meanwhile. The lists
+   * refresh themselves. */
   function readAgain(): void {
     void app.balance.refreshBillingBalance()
     refresh.scheduleSelectedTaskCloudRefresh(app.activeTaskId())

@@ -21,7 +21,8 @@ interface AppLayoutProps {
   account: AccountProps
 }
 
-/** Layout of the signed-in application: the title bar, the columns, and the task or a full page. */
+/** Layout of the application after sign-in: the title bar, the project column, the task list and the selected task.
+ * A full page, such as the wiki, replaces the task list and the task. */
 export function AppLayout(props: AppLayoutProps) {
   const { layout, screens, projects, models } = props.app
   return (
@@ -32,7 +33,7 @@ export function AppLayout(props: AppLayoutProps) {
         '--navigation-rail-width': layout.navigationRailWidth(),
       }}
     >
-      {/* The other pages have their own header. */}
+      {/* The full pages have a header of their own. */}
       <Show when={!screens.open() && !screens.strikeTeam()}>
         <TitleBar app={props.app} />
       </Show>

@@ -12,7 +12,8 @@ import { Dialogs } from './dialogs.tsx'
 import { createSignOut } from './signed-in-user.ts'
 import { createUpdates } from './updates.ts'
 
-/** The application of a signed-in user, from sign-in to sign-out. */
+/** Root component of the application for one signed-in user. It is created at each sign-in and destroyed at the
+ * sign-out. */
 export function App(props: { session: AuthSession; onSignOut: (sentAway?: string) => void }) {
   const page = createAppStore(props.session)
   const { session } = page

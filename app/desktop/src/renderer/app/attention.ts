@@ -5,19 +5,20 @@ import { isOpenTaskStatus } from '../tasks/rules.ts'
 import type { AppStore } from './app-store.ts'
 import type { ReviewNotice } from './review-notices.ts'
 
-/** Tracks which tasks need the user's attention: those with a running turn, and those with a result that the user has
- * not seen. */
+/** Tracks which tasks need the user's attention: those with a running agent, and those with a result that the user
+ * has not seen. */
 export function createAttention(app: AppStore) {
   const { session, reviewNotices, projects, workflows, tasks } = app
   followWindowFocus()
   const [quickMessageNotices, setQuickMessageNotices] = createSignal(0)
-  /** The runtime records change many times a second during a turn. This list changes only when a turn begins or
-   * ends. */
+  /** IDs of the tasks with a running turn. The turns' records change many times a second, but this list changes
+   * only when a turn begins or ends. */
   const workingTasks = createMemo(() => Object.keys(app.taskRecords.taskTurnRuntimeByTask.all()), [], {
     equals: (before, now) => before.join() === now.join(),
   })
 
-  /** True if the user has seen the notice's task, or if the task is known to be closed or deleted. */
+  /** True if a notice about a finished turn is no longer needed: the user is looking at the task, or the task is
+   * closed, deleted or not their own. */
   function isOver({ taskId, projectId, workflowId }: ReviewNotice): boolean {
     if (taskId === app.activeTaskId()) return isWindowFocused()
     const task = tasks.find(taskId)
@@ -53,7 +54,7 @@ export function createAttention(app: AppStore) {
     workingTasks,
     reviewTaskAttentionByProject: countBy('projectId'),
     reviewTaskAttentionByWorkflow: countBy('workflowId'),
-    /** Sets the number of chats with unseen answers. */
+    /** Sets the number of quick message chats that have an unread answer. */
     setQuickMessageNotices,
   }
 }

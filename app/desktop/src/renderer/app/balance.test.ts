@@ -16,7 +16,7 @@ test('a balance decides on billed prompts, and one that cannot be read keeps nob
   kit.cloud.setBalance(ada.user.email, 0)
   expect(await isAvailable()).toBe(false)
   expect(balance.balanceHighlighted()).toBe(true)
-  // The service sends an invoice instead of enforcing the balance.
+  // The service sends invoices, so a balance of 0 does not prevent any prompts.
   kit.cloud.setUsage(ada.user.email, { billing: { enforcementAvailable: false } })
   expect([await isAvailable(), balance.limitUsdCents(), balance.isLow()]).toEqual([true, null, false])
   kit.cloud.setUsage(ada.user.email, {})

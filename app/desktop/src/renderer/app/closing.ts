@@ -2,8 +2,8 @@ import { onCleanup } from 'solid-js'
 import { runningTurns } from '../turns/turn-jobs.ts'
 import type { AppStore } from './app-store.ts'
 
-/** Asks for confirmation before the window closes while agents are running or prompts are queued, because closing ends
- * them. */
+/** Makes the browser ask for confirmation before the window closes while agents are running or prompts are queued.
+ * Closing the window stops the agents. */
 export function askBeforeClosing({ requestQueue }: Pick<AppStore, 'requestQueue'>): void {
   const ask = (event: BeforeUnloadEvent) => {
     const isWaiting = requestQueue.all().some(({ state }) => state !== 'held')

@@ -28,8 +28,8 @@ export function Projects(props: ColumnsProps & { account: AccountProps }) {
   )
 }
 
-/** True if the list has been loaded without an error. If its project or workflow is missing, the list above it
- * decides. */
+/** True if the column's list has been loaded without an error. Without a selected project, this checks the list of
+ * projects instead, and without a selected workflow the list of workflows. */
 function isKnown({ projects, workflows, tasks, activeWorkflowId }: AppStore, wanted: 'workflows' | 'tasks') {
   const first = projects.activeId() ? workflows : projects
   const list = wanted === 'tasks' && activeWorkflowId() ? tasks : first
@@ -58,7 +58,8 @@ function Workflows({ app, actions }: ColumnsProps) {
 
 export function Tasks({ app, actions }: ColumnsProps) {
   const { session, projects, workflows, tasks } = app
-  /** The task list cannot load before its workflow is known. */
+  /** True while the projects or workflows are loading. Show the task list as loading, too: it needs the selected
+   * workflow. */
   const isComing = () => (projects.loading() || workflows.loading()) && !app.activeWorkflowId()
   return (
     <TaskColumn

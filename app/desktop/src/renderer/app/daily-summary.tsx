@@ -5,7 +5,7 @@ import { DailySummaryPage } from '../daily-summary/daily-summary-page.tsx'
 import { DEFAULT_THINKING_LEVEL } from '../models/lookup.ts'
 import type { AppStore } from './app-store.ts'
 
-/** The daily summary page. Its default model is that of the open task. */
+/** The daily summary page. The open task's model is preselected. */
 export function DailySummary(props: { app: AppStore; session: AuthSession }) {
   const { projects, workflows, tasks, models, balance, dialogs } = props.app
   const binding = createMemo(() => props.app.workspaceBindings.bindingForTask(props.app.activeTaskId()))

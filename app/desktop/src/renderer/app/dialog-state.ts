@@ -3,7 +3,7 @@ import { createSignal } from 'solid-js'
 import type { SettingsSection } from '../settings/sections.ts'
 import { createRecordDialog } from '../ui/record-dialog.ts'
 
-/** State of the page's dialogs. */
+/** Tracks which dialogs are open, and what they show. */
 export function createDialogs() {
   const [settings, setSettings] = createSignal<SettingsSection>()
   const [about, setAbout] = createSignal(false)
@@ -15,7 +15,7 @@ export function createDialogs() {
     project,
     workflow,
     task,
-    /** The section that the settings dialog opens with. `undefined` while the dialog is closed. */
+    /** The section of the settings dialog that is shown first. `undefined` while the dialog is closed. */
     settings,
     openSettings: (section: SettingsSection = 'basic') => setSettings(section),
     closeSettings: () => setSettings(),

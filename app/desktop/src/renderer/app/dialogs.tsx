@@ -10,7 +10,7 @@ import type { AppActions } from './app-actions.ts'
 import type { AppStore } from './app-store.ts'
 import { InsufficientBalanceDialog } from './insufficient-balance-dialog.tsx'
 
-/** All dialogs that open above the application's layout. */
+/** Contains all dialogs. Each one is shown above the rest of the application while it is open. */
 export function Dialogs(props: { app: AppStore; actions: AppActions; session: AuthSession }) {
   const { app, actions } = props
   const { dialogs, projects, session, models, balance } = app
@@ -58,7 +58,7 @@ export function Dialogs(props: { app: AppStore; actions: AppActions; session: Au
 function NewOrEditedTask({ app, actions }: { app: AppStore; actions: AppActions }) {
   const dialog = app.dialogs.task
   const { taskDialog } = actions
-  /** A task without a worktree has no workspace that could be changed. */
+  /** Undefined if the task has no worktree: the dialog then offers no directory to change. */
   const binding = () => {
     const found = app.workspaceBindings.bindingForTask(dialog.editing()?.id ?? '')
     return bindingWorktreePath(found) ? found : undefined

@@ -12,8 +12,8 @@ import { DEFAULT_THINKING_LEVEL } from '../models/lookup.ts'
 import { BOOTSTRAP_MANAGED_MODEL_CATALOG, buildPageModelRegistry } from '../models/overlay.ts'
 import type { ModelChoice } from '../models/stored-choice.ts'
 
-/** The agent models that the user can choose: the built-in ones, updated by the cloud's catalog, and the user's custom
- * models. */
+/** Manages the models that the user can choose: the built-in ones, updated by the cloud's model list, and custom
+ * models that the user has added. */
 export function createModels() {
   const [customModelItems, setCustomModelItems] = createSignal<WithKeyMark<CustomModelConfig>[]>([])
   const [managedModelCatalog, setManagedModelCatalog] = createSignal(BOOTSTRAP_MANAGED_MODEL_CATALOG)
@@ -31,7 +31,8 @@ export function createModels() {
     setCustomModelItems,
     setManagedModelCatalog,
     agentRuntimeRegistry: () => merged().registry,
-    /** Returns the model that a task's agent would use now. */
+    /** Returns the model that the agent would use for a stored choice. Default values replace missing ones. Fails
+     * if the model is no longer offered. */
     resolve: ({ selection, model, thinkingLevel }: ModelChoice) =>
       resolvePersistedAgentSelection({
         selection,
@@ -39,7 +40,7 @@ export function createModels() {
         thinkingLevel: thinkingLevel || DEFAULT_THINKING_LEVEL,
         ...known(),
       }),
-    /** Reloads the custom models. If that fails, the previous ones are kept. */
+    /** Reloads the custom models. If that fails, the previous list stays. */
     async refreshCustomModels(): Promise<void> {
       try {
         const items = await getBridge()?.agent.listCustomModels()

@@ -11,7 +11,7 @@ import { openWork, seedTasks } from './prompts/testing/open-work.ts'
 
 const kit = useCloud()
 beforeEach(hurry)
-/** A `place` is either this key, for the quick messages, or the id of a task. */
+/** In this test, a "place" is the ID of a task, or this key for the quick messages. */
 const CHAT = 'chat'
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 const seeds = (process.env.STORM_SEEDS ?? '1,2,3').split(',').map(Number)
@@ -21,10 +21,10 @@ interface Person {
   name: string
   session: AuthSession
   tasks: Task[]
-  /** Expected composer texts, by place. */
+  /** Expected texts in the composers, by place. */
   drafts: Map<string, string>
   prompts: { text: string; place: string }[]
-  /** Turns that agents have started by themselves. */
+  /** Turns that agents have started without a prompt. */
   reports: { text: string; place: string }[]
 }
 
@@ -53,7 +53,7 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
   const ended = new Set<string>()
   const answered = new Set<string>()
   const running = () => agents.turns.filter(({ request }) => !ended.has(request.prompt))
-  /** Prompts whose answers have not been shown on the page yet. */
+  /** Prompts whose answers the page does not show yet. */
   const late = new Set<string>()
   const story: string[] = []
   onTestFailed(() => console.error(story.join('\n')))
@@ -123,7 +123,7 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
     report() {
       if (!work) return
       const place = oneOf(placesOf(user))
-      // In half of the cases, the report coincides with a prompt that is being sent.
+      // In half of the cases, the agent starts its own turn while a prompt is being sent.
       if (below(2) === 0) deeds.send(place)
       const text = `${user.name}#${++count}`
       user.reports.push({ text, place })
@@ -197,7 +197,7 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
         faults.push(`${name} has the draft "${draft}", not "${person.drafts.get(place)}"`)
       for (const { text, place: itsPlace } of person.prompts) {
         const times = bodies.filter((body) => body === `user: ${text}`).length
-        // A prompt that was being sent when the session ended is queued again.
+        // A prompt that was being sent at the sign-out is in the queue again.
         const isThere = times > 0 || queue.includes(text)
         if (times > 1 || isThere !== (itsPlace === place)) faults.push(`${name} has ${text} ${times} times`)
         const runs = agents.turns.filter(({ request }) => request.prompt === text).length

@@ -27,7 +27,7 @@ async function open(...titles: string[]) {
   const place = [token, one.projectId, one.workflowId, one.id] as const
   const comeBack = () => window.dispatchEvent(new Event('focus'))
   const titlesShown = () => work.page.tasks.items().map(({ title, status }) => `${title} ${status}`)
-  /** Makes all queued prompts look an hour old. */
+  /** Changes the time of all queued prompts to an hour ago. */
   const letWait = () =>
     work.page.requestQueue.mark(() => true, { createdAt: new Date(Date.now() - 3600_000).toISOString() })
   return { ...work, tasks, one, token, place, comeBack, titlesShown, letWait }
@@ -49,7 +49,7 @@ test('whoever comes back to the window finds the tasks as they are now, without 
     0,
     one.id,
   ])
-  // Wait until the selected task has been read, and until the minimum interval between two refreshes has passed.
+  // Wait until the selected task has been loaded and the next automatic refresh is allowed.
   await pause(25_000)
   await kit.cloud.offline(true)
   comeBack()
@@ -77,7 +77,7 @@ test('a branch that was chosen on another machine stays, and one that the worktr
   await look()
   await vi.waitUntil(async () => (await inCloud()) === 'here', slow)
 
-  // The branch is also sent if the cloud was unreachable at first.
+  // The new branch reaches the cloud even if the cloud was unreachable at first.
   workingBranch = 'underway'
   await kit.cloud.offline(true)
   await look()

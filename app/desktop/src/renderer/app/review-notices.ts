@@ -4,7 +4,8 @@ import { isWindowFocused } from '../lib/visibility.ts'
 import { openDocument } from '../storage/document.ts'
 import { userLocalKey } from '../storage/json-cache.ts'
 
-/** Includes the task's project and workflow, because no list may contain the task at the moment. */
+/** A notice that a task has a result that the user has not seen. Contains the project and workflow, because the
+ * task may be in none of the loaded lists. */
 export interface ReviewNotice extends Pick<TaskWorkspaceBinding, 'taskId' | 'projectId' | 'workflowId'> {
   failed?: true
 }
@@ -15,19 +16,20 @@ interface Parts {
   bindingForTask: (taskId: string) => TaskWorkspaceBinding | undefined
 }
 
-/** Tasks with a result that the user has not seen yet, by task id. Notices are stored until the user has seen them. */
+/** Stores which tasks have a result that the user has not seen, by task ID. A notice stays, even after a restart,
+ * until the user has opened the task. */
 export function createReviewNotices(userId: string, { activeTaskId, bindingForTask }: Parts) {
   const file = openDocument<ReviewNotices>({
     key: userLocalKey(userId, 'review-notices.json'),
     parse: (stored) => (isRecord(stored) && Object.values(stored).every(isRecord) ? (stored as never) : null),
     empty: {},
   })
-  // If the file cannot be read, only the notices of this page are shown.
+  // Ignore the error: if the file cannot be read, only new notices are shown.
   void file.load().catch(() => {})
 
   return {
     all: file.value,
-    /** Adds a notice after something has ended in the task, unless the user is looking at the task. */
+    /** Adds a notice when an agent or a Git operation has finished, unless the user is looking at the task. */
     raise(taskId: string, hasFailed = false): void {
       const binding = bindingForTask(taskId)
       if (!binding || (taskId === activeTaskId() && isWindowFocused())) return

@@ -1,10 +1,10 @@
 import { createEffect, createMemo, createSignal } from 'solid-js'
 import type { PanelLayout } from '../shell/panel-layout.ts'
 
-/** A page that replaces the task columns. */
+/** The full pages. Each one replaces the task list and the selected task. */
 export type Screen = 'quick-messages' | 'daily-summary' | 'wiki'
 
-/** The task that the strike team page was opened for. */
+/** The task for which the strike team page is open. */
 export interface StrikeTeamContext {
   parentTaskId: string
   sessionTitle: string
@@ -13,16 +13,18 @@ export interface StrikeTeamContext {
 
 interface Options {
   layout: PanelLayout
-  /** True in the stage environment, where the strike team preview is available. */
+  /** True if the application is connected to the staging environment. The strike team page is a preview that exists
+   * only there. */
   isStage: () => boolean
   activeTaskId: () => string
 }
 
-/** Controls which page replaces the tasks. At most one is open. */
+/** Tracks which full page is open instead of the tasks. Only one can be open at a time. */
 export function createScreens({ layout, isStage, activeTaskId }: Options) {
   const [open, setOpen] = createSignal<Screen>()
   const [requestedStrikeTeam, setStrikeTeam] = createSignal<StrikeTeamContext>()
-  /** The page closes when another task or environment is selected. */
+  /** The task of the open strike team page. Becomes undefined, which closes the page, when the user selects another
+   * task or leaves the staging environment. */
   const strikeTeam = createMemo(() => {
     const context = requestedStrikeTeam()
     return context && isStage() && context.parentTaskId === activeTaskId() ? context : undefined
@@ -41,7 +43,7 @@ export function createScreens({ layout, isStage, activeTaskId }: Options) {
   return {
     open,
     isOpen: (screen: Screen) => open() === screen,
-    /** Opens a page. If the page is already open, it closes and the tasks return. */
+    /** Opens a full page. If that page is already open, closes it and shows the tasks again. */
     toggle(screen: Screen): void {
       const next = open() === screen ? undefined : screen
       setStrikeTeam()

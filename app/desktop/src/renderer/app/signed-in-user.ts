@@ -9,12 +9,13 @@ import { ask } from '../ui/question.ts'
 import type { AppActions } from './app-actions.ts'
 import type { AppStore } from './app-store.ts'
 
-/** Ends the session, when the user signs out or when the cloud no longer accepts the session. All agents and open data
- * of the user are closed before the next user signs in. */
+/** Ends the session: the user signs out, or the cloud no longer accepts the session. All agents are stopped and all
+ * open data is closed, so that the next user cannot see it. */
 export function createSignOut(
   app: AppStore,
   { prompts, quickMessages }: Pick<AppActions, 'prompts' | 'quickMessages'>,
-  /** `sentAway` is the email address of a user whose session the cloud has ended. */
+  /** Called when the session has ended. `sentAway` is the user's email address if the cloud has ended the session,
+   * so that the sign-in screen can show it. */
   onSignOut: (sentAway?: string) => void,
 ) {
   const { session } = app
@@ -33,12 +34,13 @@ export function createSignOut(
     prompts.forceStopActiveTurnsForLogout('logout')
     quickMessages.abandonAll()
     endSession(token)
-    // Not awaited: signing out also works without a network.
+    // Do not wait for the cloud: the user must be able to sign out without a network.
     logout(token).catch(() => {})
   }
 
   function endSession(token: string, sentAway?: string): void {
-    // Queued prompts must not start after the sign-out, nor without the user's consent after the next sign-in.
+    // Hold all queued prompts until the user sends them. They must not start now, and also not by themselves after the
+    // next sign-in.
     app.requestQueue.mark(({ state }) => state !== 'asked', { state: 'held' })
     leaveWindow()
     clearStoredAuthSession(token).catch((error) =>
@@ -47,8 +49,8 @@ export function createSignOut(
     onSignOut(sentAway)
   }
 
-  /** Reloads the user. Only a rejection by the service ends the session; a server error or a missing network does
-   * not. */
+  /** Loads the user's record from the cloud. If the cloud rejects the session, the user is signed out. A server
+   * error or a missing network does not sign them out. */
   async function refreshStoredUser(): Promise<void> {
     const token = session.token()
     const stillCounts = () => !isOver && session.token() === token
@@ -65,8 +67,9 @@ export function createSignOut(
   }
 
   let isAsking = false
-  /** Checks whether the session is still valid. A single call may be rejected for other reasons, so the session ends
-   * only if the cloud rejects the request for the user as well. */
+  /** Checks whether the cloud still accepts the session, for example after it has rejected a request. A single
+   * rejection can have other reasons. The session therefore ends only if the cloud also refuses to return the user's
+   * own record. */
   async function checkUser(): Promise<void> {
     if (isAsking) return
     isAsking = true
@@ -74,7 +77,8 @@ export function createSignOut(
     isAsking = false
   }
   onMount(checkUser)
-  // Also reload the user after an outage: a changed name may have been saved although its response was lost.
+  // After an outage, load the user's record again: the user may have changed their name, and the response with the new
+  // name was lost.
   createEffect(on([refusedSessions, cloudReturns], checkUser, { defer: true }))
 
   return { handleLogout, askToSignOut }

@@ -21,7 +21,7 @@ const calls = [
 ]
 const page = '<html>Somebody else</html>'
 
-/** Responses of a gateway, proxy, hotel login page or firewall instead of the cloud's. */
+/** Responses that do not come from the cloud, but from a proxy, a firewall or the login page of a hotel's network. */
 test.each([
   [200, page],
   [200, ''],
@@ -90,7 +90,7 @@ test('what a firewall minds in one message does not hold up the others', async (
     passed += 60_000
     return page.tasks.refresh()
   }
-  // Skip the cooldown that outages in other tests may have started.
+  // Start a minute later: an outage in another test may have been so recent that the next one would not count.
   await refreshAMinuteLater()
   const path = `/projects/${projectId}/workflows/${workflowId}/tasks/${id}/messages`
   const inCloud = async () =>
@@ -104,7 +104,7 @@ test('what a firewall minds in one message does not hold up the others', async (
   await vi.waitUntil(async () => (await inCloud()).length === 3, slow)
   expect(await inCloud()).toEqual(['One', 'Three', 'Five'])
 
-  // Rejected messages are not sent again with every upload.
+  // A rejected message is not sent again with the next ones.
   const asked = kit.cloud.requests(`POST ${path}`).length
   prompts.appendWorkspaceSetupMessage(id, 'Six')
   await vi.waitUntil(async () => (await inCloud()).length === 4, slow)

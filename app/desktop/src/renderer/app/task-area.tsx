@@ -20,7 +20,7 @@ const noGitInfo: TaskGitInfo = {
   changedFiles: [],
 }
 
-/** The task screen, with the selected task's data from the store. */
+/** Connects the task screen with the store: passes the selected task's data and the user's actions to it. */
 export function TaskArea(props: { app: AppStore; actions: AppActions; session: AuthSession }) {
   const { app, actions } = props
   const { projects, workflows, tasks, agent, taskRecords, models, activeTaskId } = app
@@ -31,7 +31,8 @@ export function TaskArea(props: { app: AppStore; actions: AppActions; session: A
     return task ? app.gitInfoOf(task) : noGitInfo
   })
 
-  /** Returns the first thing that the user has to create: a project, then a workflow, then a task. */
+  /** Returns what a new user has to create next: a project, then a workflow, then a task. Returns `undefined` if
+   * everything exists. */
   const firstStep = () => {
     const isEmpty = (list: typeof projects | typeof workflows | typeof tasks) =>
       list.isKnown() &&
@@ -46,8 +47,8 @@ export function TaskArea(props: { app: AppStore; actions: AppActions; session: A
         begin: actions.workflowActions.startCreateWorkflow,
       }
     const workflow = workflows.active()
-    // At first the list shows only the user's own tasks. A new member should look at the tasks of others before
-    // creating one.
+    // Suggest the first task only if the workflow has no open tasks at all. The list may be empty because it shows
+    // only the user's own tasks: a new member should first look at those of others.
     if (workflow?.status !== 'active' || workflow.activeTasks) return
     if (tasks.statusFilter() !== 'all' || !isEmpty(tasks)) return
     return { name: t('createTask'), begin: actions.taskDialog.startCreateTask }

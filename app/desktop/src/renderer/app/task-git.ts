@@ -12,17 +12,19 @@ import { resetBinding } from '../workspace/setup/input.ts'
 import type { Controllers } from './controllers.ts'
 import type { AppState } from './state.ts'
 
-/** Tracks the Git status of the tasks' worktrees. If the branch of a worktree changes, the task's branch is updated
- * here and in the cloud. A task whose worktree was deleted is marked for repair. */
+/** Tracks the Git status of the tasks' worktrees. If the user or an agent switches a worktree to another branch,
+ * the task's branch is updated on this machine and in the cloud. If a worktree was deleted, its task is marked as
+ * broken, so that the user can repair it. */
 export function createTaskGit({ taskRecords }: AppState, controllers: Controllers) {
   const { projects, tasks, activeTaskId, workspaceBindings } = controllers
   const taskGitInfo = createTaskGitInfoController({
     readGitInfo: (request) => getBridge()?.workspace.getGitInfo(request),
     onGitInfoResolved: followWorktree,
   })
-  /** The branch that is being sent to the cloud, by task id. */
+  /** Branch names that are being sent to the cloud, by task ID. */
   const branchSyncs = new Map<string, string>()
-  /** Tasks whose branch could not be sent to the cloud. The next refresh of their Git status tries again. */
+  /** IDs of the tasks whose branch could not be sent to the cloud. It is sent again when their Git status is
+   * refreshed. */
   const untold = new Set<string>()
 
   const gitContext = (task: Task, binding = workspaceBindings.bindingForTask(task.id)) => ({
@@ -36,11 +38,12 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
   function followWorktree({ task, binding, gitInfo }: Resolved): void {
     const { workingBranch, targetExists } = gitInfo
     if (!workingBranch) return
-    // Read the binding again: the agent's thread id may have been stored in it during the Git query.
+    // Read the binding (the record of the task's worktree and branch) again. Another part of the page may have changed
+    // it during the Git query, for example to store the ID of the agent's thread.
     const current = workspaceBindings.bindingForTask(task.id)
     if (current && current.worktreePath === binding?.worktreePath) {
-      // A deleted folder needs a repair, unless a running job is about to create it again. An SSH host that is
-      // unreachable for a moment has lost nothing.
+      // A missing local folder means that the worktree was deleted. Two cases do not count: a running job may be about
+      // to create the folder, and a folder on an SSH host may only be unreachable for a moment.
       const isLost =
         targetExists === undefined &&
         bindingLocation(current).kind === 'local' &&
@@ -52,8 +55,9 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
     }
   }
 
-  /** Stores a binding. If its branch differs from the one stored here before, the cloud is updated. If only the cloud
-   * has another branch, the user has chosen that on another machine, so it stays. */
+  /** Stores a task's binding (the record of its worktree and branch). If the branch differs from the one stored
+   * before, the cloud gets the new branch. If only the cloud has another branch, the user has chosen that one on
+   * another machine, and it must not be overwritten. */
   function keep(binding: TaskWorkspaceBinding, task: Task | undefined): void {
     const known = workspaceBindings.bindingForTask(binding.taskId)
     workspaceBindings.setBinding(binding)
@@ -94,7 +98,7 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
   return {
     taskGitInfo,
     gitContext,
-    /** Returns the latest known Git status of the task. */
+    /** Returns the last known Git status of the task, without querying Git. */
     gitInfoOf: (task: Task): TaskGitInfo => taskGitInfo.infoFor(gitContext(task)),
     refreshTaskGitInfo,
     setTaskWorkspaceBinding(
@@ -128,7 +132,8 @@ interface Resolved {
 export const taskSourceBranch = (task?: Task, binding?: TaskWorkspaceBinding): string =>
   task?.sourceBranch || binding?.baseBranch || ''
 
-/** Returns the remote branch that a task is compared with, or an empty string if the stored name is invalid. */
+/** Returns the remote branch with which the task is compared. If the stored name is invalid, returns an empty
+ * string. */
 function taskTrackingBranch(task?: Task, binding?: TaskWorkspaceBinding): string {
   try {
     const workingBranch = binding?.workingBranch || task?.workingBranch || ''

@@ -1,13 +1,13 @@
 import { createTaskMap } from '../lib/task-map.ts'
 import type { OpenFileDiff, TaskMessagePageState, TaskTurnState } from '../turns/records.ts'
 
-/** State of tasks that is kept when another task is selected. */
+/** Data about each task that is kept while another task is selected. */
 export function createTaskRecords() {
   return {
-    /** The running turn. Not set while the task is idle. */
+    /** The running turn of each task. There is no entry for a task whose agent is idle. */
     taskTurnRuntimeByTask: createTaskMap<TaskTurnState>(),
     messagePageByTask: createTaskMap<TaskMessagePageState>(),
-    /** The file whose diff the overview shows. */
+    /** The file whose diff the task overview shows, for each task. */
     fileDiffByTask: createTaskMap<OpenFileDiff>(),
   }
 }

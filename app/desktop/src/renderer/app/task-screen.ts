@@ -1,9 +1,10 @@
 import { createEffect, createSignal, onCleanup } from 'solid-js'
 
-/** Minimum width of the task screen for showing the overview beside the conversation. */
+/** Minimum width of the task screen, in pixels, at which the overview is shown beside the conversation. In a
+ * narrower window, the overview covers a part of the conversation. */
 const OVERVIEW_DOCK_WIDTH = 760
 
-/** State of the task screen that is kept when another task is selected. */
+/** State of the task screen. It is kept when the user selects another task. */
 export function createTaskScreen() {
   const [taskOverviewOpen, setTaskOverviewOpen] = createSignal(false)
   const [workspaceElement, bindWorkspaceRef] = createSignal<HTMLElement>()

@@ -10,8 +10,9 @@ import type { TaskRefresh } from './selection/task-refresh.ts'
 type Followers = Pick<PromptController, 'noteTaskTurnActivity' | 'keepAgentThread'> &
   Pick<TaskRefresh, 'followProgress'>
 
-/** Handles the events of running turns from the main process. Events of a stopped turn, or of one that this page does
- * not follow, are not shown as progress of the current turn. */
+/** Passes events of running turns from the main process to the conversation and the progress display. Events of a
+ * turn that was stopped, or that this page does not show, are ignored: they must not appear as progress of the current
+ * turn. */
 export function listenToTurns(
   app: Pick<AppStore, 'codexProgress' | 'agentStream'>,
   followers: Followers,

@@ -4,12 +4,12 @@ import { getBridge } from '../lib/bridge.ts'
 
 const FIRST_UPDATE_CHECK_MS = 1200
 
-/** State of the application's updates for the account menu. */
+/** State of the application's update, for the account menu. */
 export function createUpdates() {
   const bridge = getBridge()
   const [appUpdateState, setAppUpdateState] = createSignal<UpdateState>()
 
-  /** Shows the result of an update call. If the call fails, the previous state stays. */
+  /** Shows the state that a call of the updater returns. If the call fails, the previous state stays. */
   async function follow(answer: Promise<UpdateState> | undefined): Promise<void> {
     const state = await answer?.catch(() => undefined)
     if (state) setAppUpdateState(state)

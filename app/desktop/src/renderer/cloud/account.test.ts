@@ -7,7 +7,7 @@ let account: typeof import('./account.ts')
 let { bridge } = installMemoryBridge()
 const plain = new Map<string, string>()
 
-/** Pending responses of the service, by path. The test decides when each is sent. */
+/** Functions that send the service's response to a pending request, by path. */
 let answers: Record<string, (response: Response) => void> = {}
 const answer = (path: string, body: unknown, status = 200) =>
   answers[path]!(new Response(JSON.stringify(body), { status }))

@@ -5,24 +5,27 @@ import { sleep } from '../lib/timeout.ts'
 import { apiJson, CloudUnreachableError } from './client.ts'
 import { callApi } from './records.ts'
 
-/** Key under which older versions stored the session, including its token. */
+/** Key in the browser's local storage under which older versions stored the session, including its token in plain
+ * text. */
 const AUTH_STORAGE_KEY = 'quillmere.auth.session'
 const LOGOUT_AGAIN_MS = 10_000
 
-/** Tokens that this page has signed out. A session that replaces one of them must not be stored: it would sign the user
- * in again at the next start. */
+/** Tokens of the sessions that the user has ended since the page was loaded. If a new session was just replacing
+ * one of them, it must not be stored: the user would be signed in again at the next start. */
 const signedOut = new Set<string>()
 
-/** Number of sign-ins in this page. If two run at the same time, only the first to succeed counts. */
+/** Number of successful sign-ins since the page was loaded. If two are running at the same time, only the first to
+ * succeed counts. */
 let signIns = 0
 
 // The stored session
 
-/** Returns the stored session if it is complete and has not expired. */
+/** Returns the stored session. Returns `null` if there is none, or if it is incomplete or has expired. */
 export const readStoredAuthSession = async () =>
   usable((await getBridge()?.session.read()) ?? (await migratePlainSession()))
 
-/** Like `readStoredAuthSession`, but waits until the user has unlocked the system's key store. */
+/** Like `readStoredAuthSession`, but waits until the user has unlocked the system's key store, which is needed to
+ * decrypt the session. */
 export const readLateAuthSession = async () => usable(await getBridge()?.session.readLate())
 
 async function usable(stored: AuthSession | null | undefined): Promise<AuthSession | null> {
@@ -34,8 +37,8 @@ async function usable(stored: AuthSession | null | undefined): Promise<AuthSessi
   return stored
 }
 
-/** Stores a session. `replaces` is the token of the session that it replaces, or null for a new sign-in. Returns false
- * if the replaced session is no longer the stored one. */
+/** Stores a session. `replaces` is the token of the session that is replaced, or `null` for a new sign-in. Returns
+ * false if the user has signed out of that session meanwhile, or signed in again. */
 export async function saveAuthSession(session: AuthSession, replaces: string | null): Promise<boolean> {
   const saved = (await getBridge()?.session.save(session, replaces)) ?? false
   if (replaces === null || !signedOut.has(replaces)) return saved
@@ -43,7 +46,7 @@ export async function saveAuthSession(session: AuthSession, replaces: string | n
   return false
 }
 
-/** Removes the stored session, unless another one has been stored since. */
+/** Deletes the stored session if it still has this token. A newer session is kept. */
 export async function clearStoredAuthSession(token: string): Promise<void> {
   signedOut.add(token)
   await getBridge()?.session.clear(token)
@@ -57,7 +60,7 @@ async function migratePlainSession(): Promise<AuthSession | null> {
     if (session?.session?.token) await getBridge()?.session.save(session, null)
     localStorage.removeItem(AUTH_STORAGE_KEY)
   } catch {
-    // Keep the old entry until the session can be stored.
+    // The session could not be stored safely. Keep the old entry, so that the next start can try again.
   }
   return session
 }
@@ -83,11 +86,11 @@ export const registerWithEmail = (input: {
 }) => signIn('/auth/register', input, null)
 
 let renewal: Promise<unknown> = Promise.resolve()
-/** Resolves once no password change is replacing the current session. */
+/** Resolves once a running password change has replaced the session. Resolves at once if there is none. */
 export const sessionRenewed = (): Promise<unknown> => renewal
 
-/** Resets the password. This ends all sessions of the user and starts a new one. If the user is signed in, `replaces`
- * is the token of the current session. */
+/** Sets a new password. The cloud then ends all sessions of the user and starts a new one. If the user is signed
+ * in, `replaces` is the token of the current session. */
 export function resetPassword(
   input: { email: string; password: string; verificationCode: string },
   replaces: string | null = null,
@@ -104,8 +107,8 @@ export async function sendEmailCode(input: {
   return (await apiJson<{ cooldownSeconds?: number }>('/auth/email-code/send', post(input))) ?? {}
 }
 
-/** Signs out: removes the stored session at once, and ends it in the cloud as soon as the cloud is reachable. Until
- * then the token exists only in this page's memory. */
+/** Signs the user out. The stored session is deleted at once. The cloud is told as soon as it is reachable; until
+ * then, the token is only in the page's memory. */
 export async function logout(token: string): Promise<void> {
   try {
     await clearStoredAuthSession(token)
@@ -114,7 +117,7 @@ export async function logout(token: string): Promise<void> {
   }
 }
 
-/** Returns false if the cloud was unreachable. */
+/** Ends the session in the cloud. Returns false if the cloud was unreachable. */
 async function endInCloud(token: string): Promise<boolean> {
   try {
     await callApi(token, 'POST', '/auth/logout')
@@ -138,7 +141,7 @@ async function signIn(path: string, input: unknown, replaces: string | null): Pr
   if (!answer?.session?.token || !answer.user?.id) throw new Error('Authentication failed')
   if (replaces === null && signIns++ !== before) throw new Error('Another account has signed in meanwhile.')
   await saveAuthSession(answer, replaces).catch((error) =>
-    // The user stays signed in until the page closes.
+    // The session could not be stored. The user can go on working, but has to sign in again at the next start.
     logRendererEvent('error', 'auth', 'session_not_stored', { message: messageOf(error) }),
   )
   return answer

@@ -221,7 +221,7 @@ test.each([1, 2, 3])(
       const action = actions[below(actions.length)]!
       const result = Promise.resolve(action()).then(
         (answer) => {
-          // A new workflow is opened if its project is still shown.
+          // If the list still shows the project, the new workflow is now open.
           if (action === actions[4] && list.activeId() === (answer as Workflow)?.id) chosen = list.activeId()
         },
         () => {},

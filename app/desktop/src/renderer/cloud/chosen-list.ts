@@ -4,31 +4,33 @@ import type { ListRecord } from './list-records.ts'
 import { createPagedList, type PagedListOptions } from './paged-list.ts'
 
 interface ChoiceOptions<Item> {
-  /** Returns the id of the record that was last open in this list, or an empty string. */
+  /** Returns the ID of the record (project, workflow or task) that was open when the user last left this list, or
+   * an empty string. */
   recall?: () => string
   remember?: (id: string) => void
   forget?: (id: string) => void
-  /** Loads a record that the list does not show. */
+  /** Loads a single record. Used if the record to open is not on the loaded pages. */
   fetchOne: (id: string) => Promise<Item>
-  /** Returns the record to open if none was chosen. */
+  /** Returns the record that is opened if the user has not chosen one. */
   fallback?: (items: Item[]) => Item | undefined
 }
 
 interface Open<Item> {
-  /** Empty if no record is open. */
+  /** ID of the open record. Empty if none is open. */
   id: string
   record?: Item
 }
 
-/** A paged list with one open record: the one that the user chose, else the one that was last open in this list, else
- * the one that `fallback` returns. The record stays open while a search or a filter hides it. */
+/** Manages a list of projects, workflows or tasks, one of which is open. That is the record that the user has
+ * chosen, or else the one that was open the last time, or else the one that `fallback` returns. The record stays open
+ * if a search or a filter hides it in the list. */
 export function createChosenList<Item extends ListRecord>(
   options: Omit<PagedListOptions<Item>, 'complete'> & ChoiceOptions<Item>,
 ) {
   const { recall = () => '', remember = () => {}, forget = () => {} } = options
   const { fetchOne, fallback = () => undefined } = options
   const list = createPagedList<Item>({ ...options, complete: lookForWanted })
-  /** The chosen record's id, and the record as last loaded. */
+  /** The ID of the record that the user has chosen, and the record as it was last loaded. */
   const [choice, setChoice] = createSignal<Open<Item> & { source: unknown }>()
   const choose = (id: string, record?: Item) => void setChoice({ source: list.source(), id, record })
 
@@ -38,7 +40,7 @@ export function createChosenList<Item extends ListRecord>(
       const id = chosen?.id ?? recall()
       const record = list.find(id) ?? chosen?.record
       if (record || chosen?.id) return { id, record }
-      // While the list is loading, the last open record may still be found.
+      // The record that was open the last time may still be loading. Do not open another one before that is known.
       const first = id && list.loading() ? undefined : fallback(list.items())
       return { id: first?.id ?? '', record: first }
     },
@@ -47,7 +49,7 @@ export function createChosenList<Item extends ListRecord>(
   )
   const activeId = createMemo(() => open().id)
 
-  // Make the opened record the choice, so that no further page or search changes it.
+  // Store the open record as if the user had chosen it. Otherwise a new page or a search could open another one.
   createEffect(() => {
     const { id, record } = open()
     if (!record) return
@@ -55,10 +57,10 @@ export function createChosenList<Item extends ListRecord>(
     if (!recall()) remember(id)
   })
 
-  /** Loads the record that should be open if the first page does not contain it. */
+  /** If the first page lacks the record that should be open, loads that record. */
   async function lookForWanted(page: readonly Item[], stillCounts: () => boolean): Promise<void> {
     const { id, record } = list.here(choice()) ?? { id: recall() }
-    // A known record that is only hidden by the search need not be loaded.
+    // Stop if the record is on the page, or if it is known and only hidden by the search.
     if (!id || page.some((item) => item.id === id) || (record && list.query().trim())) return
     try {
       const found = await fetchOne(id)
@@ -68,7 +70,8 @@ export function createChosenList<Item extends ListRecord>(
         if (!activeId() || activeId() === id) choose(id, found)
       })
     } catch (error) {
-      // After any other error the record stays remembered, and the next visit loads it again.
+      // Forget the record only if it was deleted or the user has lost access to it. After any other error, it is
+      // loaded again the next time.
       if (stillCounts() && error instanceof ApiRequestError && [403, 404].includes(error.status)) drop(id)
     }
   }
@@ -84,25 +87,26 @@ export function createChosenList<Item extends ListRecord>(
   return {
     ...list,
     activeId,
-    /** The open record as last loaded. */
+    /** The open record as it was last loaded. */
     active: createMemo(() => open().record),
-    /** Opens the record that the user chose. An empty id closes the open record. */
+    /** Opens the record with this ID. An empty ID closes the open record. */
     setActiveId(id: string): void {
       choose(id)
       if (id) remember(id)
     },
-    /** Opens a record that the user has just saved. */
+    /** Opens a record that the user has just created or changed. */
     openSaved(record: Item): void {
       choose(record.id, record)
       remember(record.id)
     },
     refresh(): Promise<void> {
-      // If the remembered record could not be loaded, another one is open instead. Drop that choice, so that the
-      // remembered record is tried again.
+      // If the record that was open the last time could not be loaded, another one is open instead. Forget that
+      // choice, so that the right record is tried again.
       if (!activeId() || (recall() && recall() !== activeId())) setChoice(undefined)
       return list.refresh()
     },
-    /** Same as the list's `put`. Also updates the open record, and closes it if it leaves the list. */
+    /** Updates a record in the list. If the record is open, it is updated there, too, or closed if it no longer
+     * belongs to the list. */
     put(record: Item, isNew = false): void {
       batch(() => {
         const isOpen = record.id === activeId()

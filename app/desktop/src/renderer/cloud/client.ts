@@ -10,7 +10,7 @@ const API_BASE_URLS = {
   stage: buildSettings.apiBaseUrls.stage || 'https://stage-api.quillmere.localhost/v1',
   production: buildSettings.apiBaseUrls.production || 'https://api.quillmere.localhost/v1',
 }
-/** Used only if the page is opened without the desktop application. */
+/** Configuration for a page that is opened in an ordinary browser, without the desktop application. */
 const browserFallbackConfig: ApiRuntimeConfig = {
   environment: 'stage',
   baseUrl: API_BASE_URLS.stage,
@@ -21,13 +21,15 @@ const browserFallbackConfig: ApiRuntimeConfig = {
 let config: Promise<ApiRuntimeConfig> | undefined
 let requests = 0
 
-/** `undefined` until the configuration has been read. */
+/** The cloud system that is in use, such as production or staging. `undefined` until the configuration has been
+ * read. */
 const [apiEnvironment, setApiEnvironment] = createSignal<ApiEnvironment>()
 
 export { apiEnvironment }
 
-/** Returns the API configuration, cached until the page closes. An error is not cached: the next call reads the
- * configuration again. Until then nothing is sent, so no password reaches the wrong host. */
+/** Returns the address of the cloud and the related settings. The result is cached until the page closes. If
+ * reading the configuration fails, the next call tries again. No request is sent before that, so that no password
+ * reaches the wrong server. */
 export function getApiRuntimeConfig(): Promise<ApiRuntimeConfig> {
   config ??= readApiRuntimeConfig().catch((error) => {
     config = undefined
@@ -42,13 +44,14 @@ async function readApiRuntimeConfig(): Promise<ApiRuntimeConfig> {
   return answer
 }
 
-/** Thrown if the service itself rejects a call. `message` is the service's own message, if it sent one. Not thrown for
- * responses of a proxy or gateway, which say nothing about sessions and records. */
+/** Thrown if the cloud has rejected a request. `message` is the cloud's own explanation, if it sent one. Not thrown
+ * if a proxy or firewall has rejected the request: its response says nothing about the session or the requested
+ * record. */
 export class ApiRequestError extends Error {
   override name = 'ApiRequestError'
   readonly status: number
   readonly statusText: string
-  /** Path as the caller passed it, without the base URL. */
+  /** Path of the request, without the address of the cloud. */
   readonly path: string
 
   constructor(message: string, response: Response, path: string) {
@@ -62,8 +65,8 @@ export class ApiRequestError extends Error {
 export const isAuthApiError = (error: unknown): boolean =>
   error instanceof ApiRequestError && (error.status === 401 || error.status === 403)
 
-/** True if a proxy or firewall has rejected the call: because of its content or size, or because it blocks the
- * cloud. */
+/** True if a proxy or firewall has rejected the request. It may object to the content or the size, or block the
+ * cloud entirely. */
 export const isRejectedByProxy = (error: unknown): boolean =>
   error instanceof CloudUnreachableError &&
   error.cause instanceof Response &&
@@ -72,7 +75,8 @@ export const isRejectedByProxy = (error: unknown): boolean =>
 
 const isBadTime = (status: number): boolean => [408, 429].includes(status)
 
-/** True if the record was deleted on another machine, or the user has no access to it any more. */
+/** True if the requested record does not exist. It was deleted on another machine, or the user has lost access to
+ * it. */
 export const isNotFoundError = (error: unknown): boolean =>
   error instanceof ApiRequestError && error.status === 404
 
@@ -82,11 +86,12 @@ const unreachable = {
 }
 
 const outages = new Set<string>()
-/** True if an error message is outdated once the cloud is reachable again. */
+/** True if an error message says that the cloud is unreachable. Such a message is removed when the cloud responds
+ * again. */
 export const isUnreachableNotice = (notice: string): boolean => outages.has(notice)
 
-/** Thrown if a call did not reach the cloud, if the cloud was overloaded, or if a proxy responded instead. The
- * requested change may or may not have been made. */
+/** Thrown if a request did not reach the cloud, if the cloud was overloaded, or if a proxy responded instead. It is
+ * then unknown whether a requested change was made. */
 export class CloudUnreachableError extends Error {
   override name = 'CloudUnreachableError'
   constructor(message: string, cause: unknown) {
@@ -95,11 +100,11 @@ export class CloudUnreachableError extends Error {
   }
 }
 
-/** Minimum time between two detected returns of the cloud. If one kind of call never gets through, the next success of
- * another kind must not count as a return. Otherwise everything that is refreshed after a return would be requested
- * again and again. */
+/** When the cloud responds again after an outage (a "return"), the page refreshes its data. This is the minimum
+ * time in milliseconds between two returns. It is needed if one kind of request always fails while others succeed:
+ * each success would count as a return, and the page would refresh its data all the time. */
 const RETURN_COOLDOWN_MS = 30_000
-/** Time from which a successful response counts as the cloud's return. */
+/** Time from which the next successful response counts as a return of the cloud. Infinite while there is no outage. */
 let returnsFrom = Number.POSITIVE_INFINITY
 let returnedAt = Number.NEGATIVE_INFINITY
 
@@ -107,10 +112,11 @@ const awaitReturn = (since: number): void => {
   returnsFrom = Math.min(returnsFrom, since + RETURN_COOLDOWN_MS)
 }
 
-/** Returns the error for a call that did not reach the cloud. Its message replaces the browser's own, which means
- * nothing to users. */
+/** Returns the error for a request that did not reach the cloud. Its message replaces the browser's, which users
+ * would not understand. */
 function notReached(cause: unknown): CloudUnreachableError {
-  // The cooldown starts at the last return, so the first success after an outage usually counts as a return at once.
+  // The next return must be `RETURN_COOLDOWN_MS` after the last one. In most outages that time has passed already, and
+  // the first successful response counts.
   awaitReturn(returnedAt)
   return new CloudUnreachableError(unreachable[currentLanguage()], cause)
 }
@@ -119,24 +125,24 @@ const [cloudReturns, countReturn] = createSignal(0)
 const [refusedSessions, countRefusal] = createSignal(0)
 
 export {
-  /** Incremented when the cloud responds again after an outage. */
+  /** Counter that increases each time the cloud responds again after an outage. */
   cloudReturns,
-  /** Incremented when the cloud rejects a call because of its session. */
+  /** Counter that increases each time the cloud rejects a request because it does not accept the session. */
   refusedSessions,
 }
 
 export const joinApiUrl = (baseUrl: string, path: string): string =>
   `${baseUrl.replace(/\/+$/, '')}${path.startsWith('/') ? '' : '/'}${path}`
 
-/** Successful reads are not logged if the same request succeeded within this time, because timers repeat them every few
- * seconds or minutes. */
+/** Time in milliseconds within which a repeated request is not logged if it succeeds. Timers send the same requests
+ * every few seconds or minutes, which would fill the log. */
 const ASKED_AGAIN_MS = 120_000
-/** Start time of the last successful read, by method and path. */
+/** Time of the last successful request of each kind, by method and path. */
 const answeredAt = new Map<string, number>()
 
 const isQuestion = (method: string, path: string) => method === 'GET' || path === '/remote-commands/sync'
 
-/** Sends a request to the cloud and returns the response, whatever its status. */
+/** Sends a request to the cloud and returns the response. Error responses are returned, too, not thrown. */
 export async function apiFetch(path: string, init: RequestInit = {}): Promise<Response> {
   const { baseUrl, environment } = await getApiRuntimeConfig()
   const url = joinApiUrl(baseUrl, path)
@@ -183,16 +189,17 @@ export async function apiFetch(path: string, init: RequestInit = {}): Promise<Re
   }
 }
 
-/** Request timeout. After sleep or a change of network, a response may never arrive. */
+/** Maximum time in milliseconds to wait for a response. If the computer was asleep or has changed its network, the
+ * response may never arrive. */
 const MAX_RESPONSE_MS = 60_000
 
-/** Sends a request: reads from the browser, changes through the main process. If a connection closes without a
- * response, the browser sends the call again, so one click could create two records. The main process sends it only
- * once. */
+/** Sends a request. The browser sends requests that only read data. Requests that change data are sent by the main
+ * process: if a connection closes without a response, the browser repeats the request by itself, and one click could
+ * create two records. */
 async function send(url: string, path: string, init: RequestInit & { headers: Headers }): Promise<Response> {
   const { method = 'GET', headers, body } = init
-  // Bypass the browser's cache. A cached response could be an old list or belong to the previous user, and a cached
-  // redirect of a proxy would stay in effect forever.
+  // Do not use the browser's cache. It could return an old list or data of the previous user, and it would remember a
+  // proxy's redirect forever.
   const ask = () => fetch(url, { ...init, cache: 'no-store', signal: AbortSignal.timeout(MAX_RESPONSE_MS) })
   const main = getBridge()?.cloud
   if (!main || method === 'GET' || (body && typeof body !== 'string')) return ask()
@@ -202,18 +209,20 @@ async function send(url: string, path: string, init: RequestInit & { headers: He
     headers: Object.fromEntries(headers),
     body: body ? String(body) : undefined,
   })
-  // Some connections work only in the browser, such as those through a company's proxy.
+  // The main process could not connect. Try the browser, because some connections only work there, for example through
+  // a company's proxy.
   if (response.outcome === 'not-sent') return ask()
   if (response.outcome === 'lost') throw new TypeError(response.error)
   return new Response(response.body || null, response)
 }
 
-/** Delay before a read is retried if the service is overloaded. Mostly the retry succeeds. */
+/** Delay in milliseconds before a reading request is repeated if the cloud is overloaded. The second attempt mostly
+ * succeeds. */
 const BUSY_MS = 1500
 
-/** Calls the service and returns its JSON response, or `undefined` if the response has no content. Throws
- * `ApiRequestError` if the service rejects the call, and `CloudUnreachableError` if the service did not respond or a
- * proxy responded instead. */
+/** Sends a request to the cloud and returns the JSON from the response, or `undefined` if the response is empty.
+ * Throws `ApiRequestError` if the cloud rejects the request. Throws `CloudUnreachableError` if the cloud does not
+ * respond, or if a proxy responds instead. */
 export async function apiJson<Answer>(path: string, init: RequestInit = {}): Promise<Answer | undefined> {
   const headers = new Headers(init.headers)
   if (!headers.has('accept')) headers.set('accept', 'application/json')
@@ -225,21 +234,22 @@ export async function apiJson<Answer>(path: string, init: RequestInit = {}): Pro
     response = await apiFetch(path, { ...init, headers })
   }
   const { ok, status, statusText } = response
-  // Empty if the response was cut off.
+  // An empty text means that the connection was lost during the response.
   const text = await response.text().catch(() => '')
   const answer = parsed(text)
   if (!ok) {
     const error = (answer as { error?: { message?: unknown } } | null | undefined)?.error
-    // Gateways also send JSON errors, so only a body with an `error` object counts as the service's own response. A 401
-    // does not need one, because the session is checked again before it ends.
+    // Find out whether the error is from the cloud or from a proxy. Proxies can send JSON, too, so the response must
+    // contain an `error` object. For status 401 that is not needed: before the user is signed out, the session is
+    // checked with another request.
     const isOwn = status === 401 ? !text.trimStart().startsWith('<') : typeof error === 'object' && error
     const sentence = typeof error?.message === 'string' && error.message
     const message = sentence || `Quillmere API request failed: ${status} ${statusText}`
     log('warn', 'api_json_error', { path, status, statusText, message })
     const isOutage = status >= 500 || isBadTime(status)
     if (!isOwn || isOutage) {
-      // A rejected change does not count as an outage: a firewall that rejects its content would reject it again after
-      // each "return" of the cloud.
+      // If a proxy has rejected a change, do not count that as an outage. The page would send the change again when
+      // the cloud "returns", and the proxy would reject it each time.
       if (isRead || isOutage) awaitReturn(Date.now())
       throw new CloudUnreachableError(message, response)
     }
@@ -256,8 +266,8 @@ export async function apiJson<Answer>(path: string, init: RequestInit = {}): Pro
   return answer as Answer | undefined
 }
 
-/** Returns `undefined` if the text is not JSON: the login page of a hotel, the error page of a gateway or firewall, or
- * a body that was cut off. */
+/** Parses JSON. Returns `undefined` for any other text, such as the login page of a hotel's network, the error page
+ * of a firewall, or an incomplete response. */
 function parsed(text: string): unknown {
   try {
     return JSON.parse(text)
@@ -266,7 +276,8 @@ function parsed(text: string): unknown {
   }
 }
 
-/** Returns `undefined` if the length is known only once the body has been sent. */
+/** Returns the length of a request's body for the log. Returns `undefined` if the length is only known after
+ * sending. */
 function requestBodyLength(body: RequestInit['body']): number | undefined {
   if (!body) return 0
   if (typeof body === 'string') return body.length

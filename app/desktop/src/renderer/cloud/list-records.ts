@@ -3,7 +3,8 @@ export interface ListRecord {
   updatedAt?: string
 }
 
-/** Replaces current records with incoming ones of the same id, and appends the new ones. */
+/** Merges two lists. A record that is in both is taken from `incoming` and keeps its position; new records are
+ * appended. */
 export function mergeItems<Item extends ListRecord>(
   current: readonly Item[],
   incoming: readonly Item[],
@@ -13,7 +14,7 @@ export function mergeItems<Item extends ListRecord>(
   return [...merged.values()]
 }
 
-/** Replaces the record at its position, or inserts a new one at the front. */
+/** Replaces the record with the same ID, or inserts a new record at the front. */
 export const replaceOrAppend = <Item extends ListRecord>(items: readonly Item[], record: Item): Item[] =>
   items.some(({ id }) => id === record.id)
     ? items.map((item) => (item.id === record.id ? record : item))
@@ -22,7 +23,8 @@ export const replaceOrAppend = <Item extends ListRecord>(items: readonly Item[],
 export const withoutItem = <Item extends ListRecord>(items: readonly Item[], id: string): Item[] =>
   items.filter((item) => item.id !== id)
 
-/** Returns `next` with the same objects for unchanged records, so that the screen does not render them again. */
+/** Returns the records of `next`, but uses the old object for each record that has not changed. The screen then
+ * renders only the changed ones again. */
 export function reuseUnchanged<Item extends ListRecord>(current: Item[], next: Item[]): Item[] {
   const known = new Map(current.map((item) => [item.id, item]))
   const kept = next.map((item) => {
@@ -35,11 +37,11 @@ export function reuseUnchanged<Item extends ListRecord>(current: Item[], next: I
     : kept
 }
 
-/** Changed records by id, or `undefined` for a record that has left the list. */
+/** Records that have changed recently, by ID. The value is `undefined` if the record no longer belongs to the list. */
 export type RecentChanges<Item> = Map<string, Item | undefined>
 
-/** Applies changes that a loaded page may not contain yet. If the page is the beginning of the whole list, changed
- * records that are missing from the page are appended. */
+/** Applies recent changes to a page that was requested before them and may lack them. If the page is the first one
+ * of the whole list, changed records that it lacks are appended: the user may just have created them. */
 export function applyRecentChanges<Item extends ListRecord>(
   page: readonly Item[],
   changes: RecentChanges<Item>,

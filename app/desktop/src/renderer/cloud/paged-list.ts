@@ -14,15 +14,16 @@ import {
 } from './list-records.ts'
 
 const LIST_PAGE_SIZE = 20
-/** Delay between the last change of a search text and the request. */
+/** Delay in milliseconds between the last change of the search text and the request. */
 const SEARCH_DEBOUNCE_MS = 250
 
-/** Source of a list's records, for example the tasks of one workflow. */
+/** Describes where a list comes from, for example the tasks of one workflow. */
 interface ListSource<Item> {
-  /** Identifies the list. When the key changes, the records of the old list are discarded. */
+  /** Identifies the list. When the key changes, the page shows another list and discards the old records. */
   key: string
   fetchPage: (page: { limit: number; cursor: string | null; q: string }) => Promise<ApiPage<Item>>
-  /** Returns the name of the cache file that is shown until the service has responded. */
+  /** Returns the name of the file in which the list is cached. The cached list is shown until the cloud has
+   * responded. */
   cacheKey?: (query: string) => string
   log?: (level: LogLevel, event: string, details: LogDetails) => void
 }
@@ -30,15 +31,17 @@ interface ListSource<Item> {
 export interface PagedListOptions<Item> {
   source: () => ListSource<Item> | undefined
   sort: (items: readonly Item[]) => Item[]
-  /** Returns the records as this list shows them, without those that do not belong in it. */
+  /** Filters the records: returns those that this list shows. */
   select?: (items: Item[]) => Item[]
-  /** Merges a further page into the list. */
+  /** Adds the records of another page to the list. By default, records with the same ID are replaced. */
   merge?: (current: Item[], incoming: Item[]) => Item[]
-  /** Default values for fields that a cached record lacks, for example after an update of the application. */
+  /** Default values for fields that a cached record lacks. An older version of the application may have written the
+   * cache. */
   blank?: Item
-  /** Message for an error without a text of its own. */
+  /** Error message if an error has none of its own. */
   failure: string
-  /** Adds records that the first page lacks. The list counts as loading until the promise settles. */
+  /** Called when a page has been loaded, to add records that it lacks. The list counts as loading until the promise
+   * has settled. */
   complete?: (page: readonly Item[], stillCounts: () => boolean) => Promise<void>
 }
 
@@ -46,29 +49,31 @@ interface Question<Item> {
   source: ListSource<Item>
   query: string
 }
-/** The loaded pages of a search, with the user's changes. */
+/** The records that have been loaded for a search text, including changes that the user has made since. */
 type Answer<Item> = Question<Item> &
   Pick<ApiPage<Item>, 'items' | 'nextCursor'> & {
-    /** Number of records from loaded pages. Other records were added individually. */
+    /** How many of the records are from loaded pages. The others were added one by one, for example after the user
+     * created them. */
     brought: number
   }
 interface Load<Item> extends Question<Item> {
   id: number
-  /** True if this load adds a further page. */
+  /** True if another page is added to the list. False if the list is loaded from its beginning. */
   append: boolean
-  /** True for an automatic refresh. It shows neither a loading state nor errors, only changed records. */
+  /** True for an automatic refresh. The user sees only the changed records, but no progress and no errors. */
   isQuiet: boolean
   state: 'running' | 'done' | 'failed'
-  /** Set once the service has responded. The cached list is older and must not replace the response. */
+  /** Set once the cloud has responded. The cached list may be read later than that and must not replace the
+   * response. */
   isAnswered?: true
-  /** The user's changes since the load began. The response may not contain them yet. */
+  /** Changes that the user has made since the request was sent. The response may lack them. */
   changes: RecentChanges<Item>
-  /** Error of this load, or of a change that was sent after it. */
+  /** Error of the request, or of a change that the user made afterwards. */
   error?: unknown
 }
 
-/** A list of the cloud that is loaded page by page. Holds the search, its loaded pages, and the user's changes since.
- * The cached list is shown until the service has responded. */
+/** Manages a list from the cloud that is loaded page by page. Keeps the search text, the loaded records and the
+ * changes that the user has made since. Until the cloud has responded, the cached list is shown. */
 export function createPagedList<Item extends ListRecord>(options: PagedListOptions<Item>) {
   const { sort, select = (items) => items, merge = mergeItems } = options
   const source = createMemo(options.source, undefined, { equals: (left, right) => left?.key === right?.key })
@@ -77,7 +82,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
   const [newestLoad, setLoad] = createSignal<Load<Item> | undefined>(undefined, { equals: false })
   const [notice, setNotice] = createSignal<{ source: unknown; message: string }>()
 
-  /** Returns the value if it belongs to the current source, otherwise `undefined`. */
+  /** Returns `value` if it belongs to the list that is shown now, otherwise `undefined`. */
   const here = <Value extends { source: unknown }>(value: Value | undefined) =>
     value?.source === source() ? value : undefined
   const shown = createMemo(() => here(answer()))
@@ -96,7 +101,8 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
   function ask(append = false, again = false, isQuiet = false): Promise<void> {
     const now = source()
     if (!now) return Promise.resolve()
-    // A further page belongs to the search that the list shows, even if the user is already typing another one.
+    // When another page is added, use the search text of the shown records: the user may already be typing another
+    // one.
     const question = { source: now, query: append ? shown()!.query : query() }
     running = run({ ...question, id: ++loads, append, isQuiet, state: 'running', changes: new Map() }, again)
     return running
@@ -111,7 +117,8 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     }
     const log = (level: LogLevel, event: string, details: LogDetails) =>
       now.log?.(level, event, { requestId: load.id, ...details })
-    /** Cursors that were already requested. If the service returns one again, the list ends there. */
+    /** Cursors that have been requested. If the cloud returns one of them again, the list counts as complete:
+     * otherwise it would be loaded in an endless loop. */
     const asked = new Set<string | null>()
     const read = async (cursor: string | null) => {
       asked.add(cursor)
@@ -120,8 +127,8 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     }
 
     const isKnown = shown()?.query === q
-    /** After an outage, load as many records as before, so that the user keeps the scroll position. Load at least one,
-     * because some pages contain no record for this list. */
+    /** How many records to load. After an outage, that is as many as before, so that the user keeps the scroll
+     * position. Otherwise it is at least one, because a page may contain no record that this list shows. */
     const wanted = Math.max(1, again && !append && isKnown ? shown()!.brought : 0)
     setLoad(load)
     if (!isQuiet) log('info', 'load_started', { append, query: q })
@@ -134,13 +141,14 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
       }
       if (!stillCounts()) return
       load.isAnswered = true
-      // Complete the records before they are shown, so that no visible record disappears for a moment.
+      // During an automatic refresh, add missing records before the new list is shown: otherwise a visible record
+      // could disappear for a moment.
       if (isQuiet) await options.complete?.(page.items, stillCounts)
       if (!stillCounts()) return
       if (isQuiet && isUnreachableNotice(error())) setError('')
       const before = items()
       const counts = show(load, page)
-      // Automatic refreshes run every minute while the window is open. Save and log them only if something has changed.
+      // Automatic refreshes run every minute. Save and log the list only if it has changed.
       const isNew = !isQuiet || items() !== before
       if (isNew) save()
       if (!append && !isQuiet) await options.complete?.(items(), stillCounts)
@@ -154,7 +162,8 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
       if (!isQuiet) setError(messageOf(error) || options.failure)
     }
 
-    /** Shows the cached list, unless the service has already responded. An unreadable file is only logged. */
+    /** Shows the cached list, unless the cloud has already responded. If the file cannot be read, the error is only
+     * logged. */
     async function showKept(): Promise<void> {
       if (!now.cacheKey) return
       try {
@@ -176,7 +185,8 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     return { count: found.length, nextCursor: Boolean(page.nextCursor) }
   }
 
-  /** Writes the cache file without waiting. If that fails, the next start only shows an older list for a moment. */
+  /** Writes the list to the cache, without waiting for the result. If writing fails, the next start shows an older
+   * list for a moment. */
   function save(): void {
     const { source, brought: _, ...entry } = shown()!
     if (source.cacheKey) writeListCache(source.cacheKey(entry.query), entry).catch(() => {})
@@ -192,7 +202,8 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     on(
       query,
       (text) => {
-        // Clear the error now, not after the delay: an action of the user may fail in the meantime.
+        // Clear the old error at once, not after the delay: an action may fail during the delay, and its error must
+        // stay.
         setError('')
         const timer = setTimeout(() => {
           if (here(newestLoad())?.query !== text) void ask()
@@ -202,7 +213,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
       { defer: true },
     ),
   )
-  // After an outage, load only what has failed or may have changed, so that the user keeps the scroll position.
+  // When the cloud responds again after an outage, reload the list only if a request or a change has failed.
   createEffect(
     on(
       cloudReturns,
@@ -230,13 +241,14 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
       nextCursor: before?.nextCursor ?? null,
       brought: before?.brought ?? 0,
     })
-    // Before the first page has been loaded, the list is incomplete and must not be cached.
+    // Do not cache the list before its first page has been loaded: it contains only the records that were added one by
+    // one.
     if (before) save()
   }
   const drop = (id: string) => change(id, undefined, withoutItem(items(), id))
 
-  /** Rethrows the error of a change. If the response was lost, the list is reloaded after the outage, because the
-   * change may have been made. */
+  /** Called when a change has failed. Throws the error again. If the cloud was unreachable, it is unknown whether
+   * the change was made, so the list is reloaded after the outage. */
   function doubt(error: unknown): never {
     const last = here(newestLoad())
     if (last && error instanceof CloudUnreachableError) last.error = error
@@ -244,21 +256,21 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
   }
 
   return {
-    /** The source of the current list. Changes whenever another list is shown. */
+    /** Source of the list that is shown. Changes when the page shows another list. */
     source,
     here,
     items,
-    /** True once the service or the cache has returned the list. */
+    /** True once the list has been loaded from the cloud or the cache. */
     isKnown: () => Boolean(shown()),
     query,
     setQuery,
     hasMore: () => Boolean(shown()?.nextCursor),
-    /** True if the whole list has been loaded and does not contain the record. */
+    /** True if the record certainly does not exist: the whole list has been loaded, and the record is not in it. */
     lacks(id: string): boolean {
       const isWhole = shown()?.query.trim() === '' && !shown()?.nextCursor
       return isWhole && here(newestLoad())?.state === 'done' && !find(id)
     },
-    /** True while the shown records belong to an earlier search. */
+    /** True while the shown records are the result of an earlier search text. */
     outdated: () => (shown()?.query ?? query()) !== query(),
     loading: () => isRunning(false),
     loadingMore: () => isRunning(true),
@@ -266,16 +278,16 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     setError,
     find,
     doubt,
-    /** Loads the first page again. */
+    /** Loads the list from its beginning. */
     refresh(): Promise<void> {
       setError('')
       return ask()
     },
-    /** Reloads the shown records without a loading state. The user keeps the scroll position. */
+    /** Refreshes the shown records without showing any progress. The scroll position stays the same. */
     async lookAgain(): Promise<void> {
       if (here(newestLoad())?.state !== 'running') await ask(false, true, true)
     },
-    /** Loads the next page. If the first page is still loading, waits for it. */
+    /** Loads the next page. If the first page is still being loaded, waits for that first. */
     async loadMore(): Promise<void> {
       const now = source()
       while (isRunning(false) && source() === now) await running
@@ -284,11 +296,12 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
       setError('')
       await ask(true)
     },
-    /** Applies a record that the service has just returned. During a search, a record that was not found is added only
-     * if the user has just created it. Returns true if the record has left the list. */
+    /** Adds or updates a record that the cloud has returned. While the user is searching, a record that is not in
+     * the list is only added if the user has just created it. Returns true if the record was in the list and no longer
+     * belongs there. */
     put(record: Item, isNew = false): boolean {
       const listed = find(record.id)
-      // If two responses arrive in the wrong order, keep the newer record.
+      // Two responses may have arrived in the wrong order. Keep the record with the later time of change.
       if (Date.parse(record.updatedAt ?? '') < Date.parse(listed?.updatedAt ?? '')) return false
       const [visible] = select([record])
       if (!visible) drop(record.id)

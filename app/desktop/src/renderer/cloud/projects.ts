@@ -42,7 +42,7 @@ export const destroyProject = (token: string, projectId: string) =>
 export const leaveProject = (token: string, projectId: string) =>
   endRecord(token, 'POST', `${projectPath(projectId)}/leave`)
 
-/** Tells whether an email address belongs to a registered user. */
+/** Says whether somebody with this email address has an account. */
 export interface MemberLookupResult {
   registered: boolean
 }
@@ -63,7 +63,7 @@ export const buildListQuery = ({ limit = 20, includeArchived, cursor, q }: Proje
     q: q?.trim(),
   })
 
-/** Adds fields that older responses lack. */
+/** Adds the fields that responses of older cloud versions lack. */
 const mapProject = (project: Project): Project => ({
   ...project,
   projectRules: project.projectRules ?? '',

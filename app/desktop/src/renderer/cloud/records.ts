@@ -1,12 +1,12 @@
 import type { ApiPage } from '@quillmere/domain/cloud-records'
 import { apiJson, isNotFoundError } from './client.ts'
 
-/** Shared code of the calls for projects, workflows, tasks and todos. The service returns `null` for fields without a
- * value. These fields are removed here, so that other code has to check only for `undefined`. */
+/** Functions that all requests for projects, workflows, tasks and todos use. The cloud returns `null` for fields
+ * without a value. These fields are removed, so that other code only has to check for `undefined`. */
 
 type Method = 'GET' | 'POST' | 'PATCH' | 'DELETE'
 
-/** Sends a request of a signed-in user. */
+/** Sends a request with the token of the signed-in user. */
 export const callApi = <Answer>(
   token: string,
   method: Method,
@@ -19,7 +19,8 @@ export const callApi = <Answer>(
     ...(body !== undefined && { body: JSON.stringify(body) }),
   })
 
-/** Deletes or leaves a record. Succeeds if the record is already gone, because another machine may have been faster. */
+/** Deletes a record, or removes the user from it. Also succeeds if the record no longer exists, because it may have
+ * been deleted on another machine. */
 export async function endRecord(token: string, method: 'POST' | 'DELETE', path: string): Promise<void> {
   await callApi(token, method, path).catch((error) => {
     if (!isNotFoundError(error)) throw error
@@ -28,21 +29,24 @@ export async function endRecord(token: string, method: 'POST' | 'DELETE', path: 
 
 const authHeaders = (token: string) => ({ authorization: `Bearer ${token}` })
 
-/** Builds a path from literal parts and ids. Each id stays a single path segment. */
+/** Template tag that inserts IDs into a path. The IDs are encoded, so that none of them can change the structure of
+ * the path. */
 export const apiPath = (parts: TemplateStringsArray, ...ids: string[]): string =>
   String.raw({ raw: parts }, ...ids.map(encodeSegment))
 
-/** Browsers resolve "." and ".." even if they are encoded. Encoded twice, they are ids that do not exist. */
+/** Browsers interpret "." and ".." as folders, even if they are encoded. Encode these two twice: the cloud then
+ * responds that the ID does not exist. */
 const encodeSegment = (id: string) =>
   id === '.' || id === '..' ? id.replaceAll('.', '%252E') : encodeURIComponent(id)
 
-/** Returns the query string for the parameters that have a value, in the given order. */
+/** Returns the query string of a URL. Parameters without a value are left out. */
 export function apiQuery(parameters: Record<string, string | number | undefined>): string {
   const given = Object.entries(parameters).filter(([, value]) => value !== undefined && value !== '')
   return `?${given.map(([name, value]) => `${name}=${encodeURIComponent(value as string)}`).join('&')}`
 }
 
-/** Returns the record from a response. Throws if the record is missing. */
+/** Returns the record from a response, without its `null` fields. Throws an error if the response contains no
+ * record. */
 export function neededRecord<T extends object>(value: T | null | undefined, name: string): T {
   if (!value || typeof value !== 'object') throw new Error(`The service answered without the ${name}.`)
   return withoutNulls(value)

@@ -1,7 +1,8 @@
 import type { RemoteCommandSyncRequest, RemoteCommandSyncResponse } from '@quillmere/domain/cloud-records'
 import { callApi } from './records.ts'
 
-/** Renews this desktop's lease, reports the results of commands, and claims new ones. */
+/** Sends the results of remote commands (prompts sent from another device) to the cloud and takes new ones. Also
+ * renews this desktop's lease: the cloud lets only one desktop at a time take remote commands. */
 export async function syncRemoteCommands(
   token: string,
   request: RemoteCommandSyncRequest,

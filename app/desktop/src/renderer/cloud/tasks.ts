@@ -37,7 +37,7 @@ export const updateTask = (
   input: TaskInput | Pick<TaskInput, 'workingBranch'> | Pick<Task, 'isTop'>,
 ) => one(callApi(token, 'PATCH', taskPath(projectId, workflowId, taskId), input))
 
-/** Returns all fields of a task that the service accepts. */
+/** Returns the fields of a task that can be sent to the cloud. */
 export const taskInputOf = ({
   title,
   description = '',

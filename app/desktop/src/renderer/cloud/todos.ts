@@ -61,7 +61,7 @@ export const deleteTaskTodo = (
 export const buildTaskTodoListQuery = ({ limit = 50, cursor, status, kind, ownerUserId }: TodoListOptions) =>
   apiQuery({ limit, cursor: cursor ?? undefined, status, kind, ownerUserId })
 
-/** Fills missing owner fields with those of the todo's creator. */
+/** If a todo has no owner, returns its creator as the owner. */
 export const normalizeTaskTodo = (todo: TaskTodo): TaskTodo => ({
   ...todo,
   ownerUserId: todo.ownerUserId || todo.creatorUserId,

@@ -1,13 +1,16 @@
 export const taskAgentStatuses = ['idle', 'connected', 'working'] as const
 
-/** Session state of a task's conversation, stored on this machine. */
+/** State of the agent in one task, stored on this machine. Each task has one such record, called its session. */
 export interface TaskAgentSession {
   taskId: string
   sessionId: string
   status: (typeof taskAgentStatuses)[number]
-  /** ID of the turn that the agent started on its own, while it runs. Such a turn has no prompt in the conversation. */
+  /**
+   * ID of the turn that the agent started without a prompt, for example when a background command has finished. Set
+   * while that turn runs.
+   */
   ownTurn?: string
-  /** Set while messages of the conversation are missing in the cloud. */
+  /** Set while the cloud lacks some messages of the conversation. */
   unsent?: true
   createdAt: string
   updatedAt: string

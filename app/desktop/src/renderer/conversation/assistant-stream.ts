@@ -6,16 +6,19 @@ const DELTA_TASK_PREFIX = 'assistant-delta:'
 const deltaTaskKey = (taskId: string): string => DELTA_TASK_PREFIX + taskId
 
 interface Options {
-  /** Delay after the last piece before the buffered text is passed on. */
+  /** Delay in milliseconds after the last received piece. Then the collected text is passed on. */
   flushDelayMs: number
   appendAssistantDelta: (taskId: string, text: string, offset: number) => void
 }
 
-/** Buffers streamed pieces of an answer, so that a burst of them causes only one page update. */
+/**
+ * Collects the streamed pieces of an answer and passes them on together, so that a burst of pieces causes only one
+ * page update.
+ */
 export function createAgentStreamController({ flushDelayMs, appendAssistantDelta }: Options) {
   const pendingAssistantDeltas = new Map<string, { text: string; offset: number }>()
 
-  /** `offset`: where the piece begins in its answer. */
+  /** `offset` is the position in the answer at which the piece begins. */
   function scheduleDelta(taskId: string, delta: string, offset: number): void {
     if (!taskId || !delta) return
     const pending = pendingAssistantDeltas.get(taskId)
@@ -47,7 +50,7 @@ export function createAgentStreamController({ flushDelayMs, appendAssistantDelta
   function flushAll(): void {
     for (const taskId of [...pendingAssistantDeltas.keys()]) flush(taskId)
   }
-  // The page saves its state before it unloads. Include the agent's latest text.
+  // The page saves its state before it unloads. Pass on the collected text first, so that it is saved, too.
   globalThis.window?.addEventListener('beforeunload', flushAll)
   onCleanup(() => globalThis.window?.removeEventListener('beforeunload', flushAll))
 

@@ -7,7 +7,7 @@ import { ImageSaveButton } from './image-save-button.tsx'
 import { createStoredImage, showImageMenu } from './stored-image.ts'
 import './attachments.css'
 
-/** Shows the images of a message, if it has any. */
+/** Shows the images that are attached to a message. */
 export function MessageAttachments(props: { attachments: readonly ImageAttachment[] | undefined }) {
   const { open, Lightbox } = createLightbox()
   return (
@@ -24,7 +24,10 @@ export function MessageAttachments(props: { attachments: readonly ImageAttachmen
 
 interface AttachmentThumbProps {
   attachment: ImageAttachment
-  /** Opens an enlarged view. Without this callback, the image can be neither enlarged nor saved. */
+  /**
+   * Called when the user clicks the image, to enlarge it. Without this callback, the image can be neither enlarged nor
+   * saved.
+   */
   onOpen?: (image: LightboxImage) => void
   removable?: boolean
   onRemove?: () => void

@@ -17,7 +17,7 @@ const message = (hours: number, role: 'user' | 'assistant' = 'assistant'): TaskT
 })
 const ago = (from: number, to: number) => Array.from({ length: from - to + 1 }, (_, n) => message(from - n))
 
-/** Fakes a cloud with pages of five messages, and a machine that has stored the messages in `kept`. */
+/** Returns a fake cloud with pages of five messages, and a machine that has stored the messages in `kept`. */
 function open(inCloud: TaskTimelineItem[], kept: TaskTimelineItem[] = [], isByTime = true) {
   const cloud = [...inCloud]
   const machine = {

@@ -3,12 +3,15 @@ import { isRefusal } from './cloud-pushes.ts'
 import { changeMessages, type LocalMetadata, type Merge, takeFromCloud } from './local-metadata.ts'
 
 /**
- * How far back to look for messages that reached the cloud late. A machine may upload them days after they were
- * written, with their original times.
+ * How far back to search for messages that reached the cloud late. Another machine may upload its messages days after
+ * they were written, with their original times.
  */
 const LATE_MS = 4 * 24 * 3600_000
 const LOOK_BACK_AGAIN_MS = 10 * 60_000
-/** Tolerance for clock differences and upload delays. */
+/**
+ * Overlap between two requests for the newest messages. It is needed because clocks differ between machines and
+ * uploads take time.
+ */
 const CLOCKS_MS = 10 * 60_000
 
 interface Message extends LocalMetadata {
@@ -18,29 +21,36 @@ interface Message extends LocalMetadata {
   createdAtIso?: string
 }
 
-/** One conversation, on this machine and in the cloud. */
+/** Access to one conversation: its local messages and its copy in the cloud. */
 interface Source<Item> {
-  /** Returns the newest page, or the page before the one that returned `cursor`. */
+  /**
+   * Requests a page of messages from the cloud: the newest page without a cursor, otherwise the next older one.
+   * `cursor` is the `nextCursor` of the page before.
+   */
   list: (cursor: string | null) => Promise<ApiPage<Item>>
   here: () => readonly Item[]
-  /** Changes the local messages. Returns false if the conversation no longer exists. */
+  /** Changes the local messages. Returns false if the conversation no longer exists on this machine. */
   change: (update: (here: readonly Item[]) => readonly Item[]) => boolean
   merge: Merge<Item>
-  /** True if the cloud should have the message. */
+  /** True if the message was created by a client, so that the cloud should have a copy. */
   isOwn?: (message: Item) => boolean
 }
 
 interface Reading {
   newest?: Promise<string | null | undefined>
   filling?: Promise<void>
-  /** Messages written before this time have been loaded since the application's page was loaded. */
+  /**
+   * Messages written before this time are known to be loaded. Undefined until the first request since the
+   * application's window was opened or reloaded.
+   */
   readTo?: number
   lookedBackAt?: number
 }
 
 /**
- * Loads conversations from the cloud: the newest messages first, then missing older ones, page by page. The progress is
- * stored with the messages, so a failure costs only one page.
+ * Loads conversations from the cloud: first the newest messages, then the missing older ones, page by page. A mark on
+ * a local message (`gap`) says from where on older messages are missing. If a request fails, loading continues at that
+ * mark.
  */
 export function createCloudReading<Item extends Message>(sourceOf: (id: string) => Source<Item> | undefined) {
   const readings = new Map<string, Reading>()
@@ -57,7 +67,7 @@ export function createCloudReading<Item extends Message>(sourceOf: (id: string) 
     if (!source.change((here) => withPage(here, page, source, { before, until, isFirst }))) return
     reading.readTo = readTo
     reading.filling ??= fill(source)
-      // The next call continues where this one stopped.
+      // Ignore the error: the next call of `readNewMessages` continues with the page that failed.
       .catch(() => {})
       .finally(() => {
         reading.filling = undefined
@@ -66,7 +76,7 @@ export function createCloudReading<Item extends Message>(sourceOf: (id: string) 
   }
 
   return {
-    /** Resolves once the newest messages are loaded, with the cursor of the page before them. */
+    /** Resolves once the newest messages are loaded. The result is the cursor of the next older page. */
     readNewMessages(id: string): Promise<string | null | undefined> {
       const reading = readings.get(id) ?? {}
       readings.set(id, reading)
@@ -85,7 +95,8 @@ async function fill<Item extends Message>(source: Source<Item>): Promise<void> {
     if (!owner?.gap) return
     let pageRead: PageRead<Item> = { before, until: owner.gap.until, owner }
     const page = await source.list(owner.gap.cursor).catch((error) => {
-      // An old cursor may have expired. Start again at the newest page to get a valid one.
+      // The cloud may reject an old cursor as expired. Start again once from the newest page, which returns a valid
+      // cursor.
       if (!mayBeginAnew || !isRefusal(error)) throw error
       mayBeginAnew = false
       pageRead = { before, until: timeOf(owner) - 1 }
@@ -95,7 +106,7 @@ async function fill<Item extends Message>(source: Source<Item>): Promise<void> {
   }
 }
 
-/** Returns how far back the next call must read, in epoch milliseconds. */
+/** Returns a time in epoch milliseconds: messages written since then must be loaded from the cloud. */
 function horizonOf(reading: Reading, here: readonly Message[]): number {
   const now = Date.now()
   const { readTo, lookedBackAt = 0 } = reading
@@ -106,23 +117,29 @@ function horizonOf(reading: Reading, here: readonly Message[]): number {
   return looksBack ? late : readTo
 }
 
-/** True if a recent prompt has no answer yet. The answer may still be on a machine that is asleep. */
+/** True if a recent prompt has no answer. The machine that has the answer may be asleep and upload it later. */
 function hasOpenPrompt(here: readonly Message[], since: number): boolean {
   const said = here.filter((message) => (message.kind ?? 'chat') === 'chat' && timeOf(message) >= since)
   return said.some(({ role }, index) => role === 'user' && said[index + 1]?.role === 'user')
 }
 
 interface PageRead<Item> {
-  /** Local messages at the time of the request. */
+  /** Local messages at the time when the page was requested. */
   before: readonly Item[]
   until: number
-  /** The message before the requested page. Missing for the newest page. */
+  /**
+   * The local message before which messages are missing. The page was requested to fill this gap. Undefined if the
+   * newest page was requested.
+   */
   owner?: Item
   /** True for the first request since the application's page was loaded. */
   isFirst?: boolean
 }
 
-/** Merges a page into the local messages, and marks where messages may still be missing before it. */
+/**
+ * Merges a page from the cloud into the local messages. If messages before this page may be missing, the oldest
+ * message of the page gets a `gap`.
+ */
 function withPage<Item extends Message>(
   here: readonly Item[],
   { items, nextCursor }: ApiPage<Item>,
@@ -145,8 +162,9 @@ function withPage<Item extends Message>(
   return changeMessages(merged, (message) => {
     const isRead = message.id === owner?.id || (inPage.has(message.id) && message !== oldest)
     const gap = message === next ? { cursor: nextCursor!, until } : isRead ? undefined : message.gap
-    // Earlier versions did not upload some messages: mark them as unsent. Only a page that holds the whole conversation
-    // shows which ones are missing, because the cloud decides the order of pages.
+    // Earlier versions did not upload some messages. Mark these as unsent, so that they are uploaded now. They can
+    // only be found if the page contains the whole conversation: otherwise, a message that is not on this page may be
+    // on the next one.
     const isMissing =
       isFirst && !nextCursor && sent.has(message.id) && !inPage.has(message.id) && isOwn?.(message)
     if (gap === message.gap && !isMissing) return message
@@ -157,8 +175,8 @@ function withPage<Item extends Message>(
 const timeOf = ({ createdAtIso }: Message): number => Date.parse(createdAtIso ?? '') || 0
 
 /**
- * Loads older messages until at least one is new: otherwise a reader who scrolled to the top would see no change.
- * Returns the cursor to continue from.
+ * Loads pages of older messages until one of them contains a message that is new here. Otherwise a user who scrolled to
+ * the top would see no change. Returns the cursor of the next older page.
  */
 export async function readOlder<Item extends Message>(
   { list, here, change, merge }: Source<Item>,

@@ -1,15 +1,15 @@
 /**
- * Syntax beside Markdown in documents written for other tools: comments, collapsible sections, line breaks and images
- * as HTML tags. Other tags, styles and attributes are ignored: they could load from the web, which tells strangers who
- * reads what.
+ * Markdown extensions for documents that were written for other tools: comments, collapsible sections, line breaks and
+ * images as HTML tags. Other tags, styles and attributes are ignored: they could load something from the web, and that
+ * server would learn who reads the document.
  */
 import type { MarkdownIt, StateBlock, StateInline } from 'markdown-it'
 
 const isDocument = ({ env }: StateBlock | StateInline): boolean => env?.isDocument === true
 
 /**
- * YAML front matter: settings for other tools at the start of a document. The lookahead excludes a horizontal rule,
- * with which a document may also start.
+ * Matches YAML front matter: settings for other tools at the start of a document. The lookahead requires a setting or
+ * a comment after the three hyphens: without one, they are a horizontal rule.
  */
 const FRONT_MATTER = /^\uFEFF?---[ \t]*\r?\n(?=[\w"'#-]+[^\n]*:|#)[\s\S]*?\n(?:---|\.\.\.)[ \t]*(?:\r?\n|$)/
 
@@ -23,8 +23,9 @@ export function documentSyntax(markdown: MarkdownIt): void {
 }
 
 /**
- * Returns the position after the comment that starts at `start`, or -1. Searches only up to the next comment: otherwise
- * each of many unclosed comments would be searched to the end of the text.
+ * Returns the position after the HTML comment that starts at `start`, or -1 if the comment is not closed. The search
+ * stops at the next `<!--`: otherwise a text with many unclosed comments would be searched to its end for each of
+ * them.
  */
 function endOfComment(text: string, start: number): number {
   const next = text.indexOf('<!--', start + 4)
@@ -45,7 +46,9 @@ function lineAt({ eMarks }: StateBlock, position: number, from: number): number 
   return line
 }
 
-/** Skips a comment that has its lines to itself. Other comments are part of a paragraph. */
+/**
+ * Skips an HTML comment that has its lines to itself. A comment beside other text is handled as part of its paragraph.
+ */
 function skipComment(state: StateBlock, startLine: number, endLine: number, silent: boolean): boolean {
   const { src, eMarks } = state
   const start = startOf(state, startLine)
@@ -60,10 +63,10 @@ function skipComment(state: StateBlock, startLine: number, endLine: number, sile
 
 const DETAILS = /^<details\b[^<>]*>/i
 const SUMMARY = /^[\s>]*<summary\b[^<>]*>(.*?)<\/summary>/is
-/** Formatting to remove from a summary: many documents make it bold or a heading. */
+/** Formatting tags that are removed from the heading of a collapsible section: many documents make it bold. */
 const LOOKS = /<\/?(?:b|strong|i|em|code|h[1-6])>/gi
 
-/** Reads a collapsible section, which may contain Markdown. */
+/** Parses a collapsible section (`<details>`), which may contain Markdown. */
 function readDetails(state: StateBlock, startLine: number, endLine: number, silent: boolean): boolean {
   const open =
     isDocument(state) && !isIndentedCode(state, startLine) && DETAILS.exec(textOf(state, startLine))
@@ -80,7 +83,7 @@ function readDetails(state: StateBlock, startLine: number, endLine: number, sile
     pushInline(state, summary[1]!.replace(LOOKS, ''))
     state.push('summary_close', 'summary', -1)
   }
-  // Limit the first and the last line to the text between the tags.
+  // The first and the last line also contain the tags. Limit them to the text between the tags.
   const firstLine = lineAt(state, body, startLine)
   const after = state.src.slice(close.end, state.eMarks[close.line])
   state.bMarks[firstLine] = body
@@ -107,13 +110,17 @@ function pushInline(state: StateBlock, content: string): void {
   token.children = []
 }
 
-/** Finds the tag that closes a collapsible section. Without one, the section ends with the block around it. */
+/**
+ * Finds the `</details>` that closes a section, skipping nested sections. Without one, the section ends with the list
+ * item or quote that contains it.
+ */
 function endOfDetails(state: StateBlock, startLine: number, endLine: number) {
   let depth = 0
   let fence = ''
   let line = startLine
   for (; line < endLine; line++) {
-    // This line is after the list item that contains the section.
+    // This line is indented less than the list item that contains the section. The list item ends here, and the
+    // section with it.
     if (state.sCount[line]! < state.blkIndent && !state.isEmpty(line)) break
     const text = textOf(state, line)
     const mark = /^(?:`{3,}|~{3,})/.exec(text)?.[0] ?? ''
@@ -154,7 +161,7 @@ function readInlineTag(state: StateInline, silent: boolean): boolean {
   return true
 }
 
-/** Treats `<img src="a.png" alt="A">` like `![A](a.png)`. */
+/** Parses `<img src="a.png" alt="A">` into the same token as `![A](a.png)`. */
 function readImage(state: StateInline, silent: boolean): boolean {
   const { src, md } = state
   let position = state.pos + (matchAt(IMAGE, src, state.pos)?.[0].length ?? 0)

@@ -7,7 +7,7 @@ import { ImageSaveButton } from './image-save-button.tsx'
 import { createStoredImage, showImageMenu } from './stored-image.ts'
 import './generated-image-previews.css'
 
-/** Shows the generated images that an answer names in its text, if there are any. */
+/** Shows the generated images whose paths occur in an answer's text. */
 export function GeneratedImagePreviews(props: { body: string }) {
   const { open, Lightbox } = createLightbox()
   const images = createMemo(() => generatedImageAttachmentsFromBody(props.body))

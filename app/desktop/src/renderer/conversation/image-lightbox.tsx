@@ -8,7 +8,7 @@ import { showImageMenu } from './stored-image.ts'
 import './image-lightbox.css'
 
 export interface LightboxImage {
-  /** A data URL. */
+  /** The image as a data URL. */
   src: string
   name: string
   localPath: string
@@ -25,7 +25,7 @@ function GeneratedImageLightbox(props: GeneratedImageLightboxProps) {
   return (
     <Show when={props.image}>
       {(image) => (
-        // Render outside the message: an element around it may clip its content.
+        // Render the dialog outside the message: an element around the message may clip its content.
         <Portal>
           <Dialog open onClose={props.onClose} labelledBy={nameId} class="lightbox">
             <div class="lightbox-bar">
@@ -55,7 +55,7 @@ function GeneratedImageLightbox(props: GeneratedImageLightboxProps) {
   )
 }
 
-/** Creates a lightbox for a list of images. It shows one image at a time. */
+/** Creates the enlarged view for the images of a message. It shows the image that the user has clicked. */
 export function createLightbox() {
   const [image, open] = createSignal<LightboxImage>()
   return { open, Lightbox: () => <GeneratedImageLightbox image={image()} onClose={() => open()} /> }

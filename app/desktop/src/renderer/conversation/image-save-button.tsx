@@ -3,7 +3,7 @@ import { createSignal } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { t } from '../text/t.ts'
 
-/** Saves a copy of an image. The system's save dialog gives all feedback that is needed. */
+/** Button that saves a copy of an image. No message follows: the system's save dialog gives enough feedback. */
 export function ImageSaveButton(props: { localPath: string; class?: string }) {
   const [saving, setSaving] = createSignal(false)
   async function save(): Promise<void> {

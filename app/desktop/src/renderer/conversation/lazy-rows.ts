@@ -1,8 +1,14 @@
 import { onCleanup } from 'solid-js'
 
-/** Delay before rows are rendered, so that browsing through conversations or starting to type stays fast. */
+/**
+ * Delay before rows outside the view are rendered. Otherwise browsing through conversations, or typing right after
+ * opening one, would be slow.
+ */
 const DRAW_AFTER_MS = 400
-/** Distance beyond the view within which rows are filled, so that users do not see empty ones. */
+/**
+ * Distance beyond the visible area, in pixels, within which rows are filled. Otherwise users would see empty rows
+ * while scrolling.
+ */
 const AHEAD_PX = 800
 
 interface LazyRow {
@@ -10,15 +16,15 @@ interface LazyRow {
   element: HTMLElement
   isFilled: () => boolean
   fill: () => void
-  /** Renders the row's content without changing its height. */
+  /** Renders the row's content, but keeps the row at its estimated height. */
   draw: () => void
 }
 export type LazyRows = ReturnType<typeof createLazyRows>
 
 /**
- * Rows of a long list, grouped in blocks. Each row has an estimated height until it first comes near the view. Its
- * content is rendered earlier, while the browser is idle: the window's search and "Select all" only find what has been
- * rendered.
+ * Renders the rows of a long list only when needed. Rows are grouped in blocks. A row has an estimated height until it
+ * first comes near the visible area. Its content is rendered earlier, while the browser is idle: the window's search
+ * and "Select all" only find what has been rendered.
  */
 export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElement) {
   const byElement = new WeakMap<Element, LazyRow>()
@@ -44,8 +50,8 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
   })
   const sized = new WeakMap<HTMLElement, number>()
   /**
-   * Lets the browser skip a block's layout until the block comes near the view. Its text can still be found and
-   * selected. Doing this for each row would cost more than it saves.
+   * Lets the browser skip the layout of a block that is far from the visible area. The text of the block can still be
+   * found and selected. Doing this for each row would cost more than it saves.
    */
   function leaveOut(block: HTMLElement): void {
     const rows = [...block.children]
@@ -56,16 +62,17 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
     block.classList.add('far')
   }
   /**
-   * Puts a block back into the layout. Call this before measuring its rows: in a skipped block, the browser would lay
-   * out their whole content.
+   * Includes a block in the layout again. Must be called before rows of the block are measured: if the block is still
+   * skipped, measuring one row makes the browser lay out all of them.
    */
   const takeIn = (block: Element) => block.classList.remove('far')
-  /** Returns the first row that ends below a scroll position. */
+  /** Returns the row at a scroll position: the first one whose bottom edge is below it. */
   function rowBelow(top: number): LazyRow | undefined {
     const block = childBelow(list(), top)
     if (!block) return
     takeIn(block)
-    // Offsets are rounded to whole pixels, so the last row can seem to end before its block.
+    // Offsets are rounded to whole pixels. By rounding, even the last row can seem to end above the position. It is
+    // the right one then.
     return byElement.get(childBelow(block, top - block.offsetTop) ?? block.lastElementChild!)
   }
   function rowAfter({ element }: LazyRow): LazyRow | undefined {
@@ -86,9 +93,9 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
       if (byId.get(row.id) === row) byId.delete(row.id)
     },
     elementOf: (id: string): HTMLElement | undefined => byId.get(id)?.element,
-    /** Returns the first row in view. */
+    /** Returns the row at the top of the visible area. */
     first: () => rowBelow(scroller().scrollTop),
-    /** Fills the rows in and near the view. Returns true if there were any to fill. */
+    /** Fills the empty rows in and near the visible area with their content. Returns false if there were none. */
     fill(): boolean {
       const { scrollTop, clientHeight } = scroller()
       const end = scrollTop + clientHeight + AHEAD_PX
@@ -101,7 +108,7 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
   }
 }
 
-/** Returns a row's position in the scrolled content. The row's own `offsetTop` is relative to its block. */
+/** Returns a row's distance from the top of the list's content. The row's own `offsetTop` is relative to its block. */
 export const topOf = (row: HTMLElement): number => row.parentElement!.offsetTop + row.offsetTop
 
 function childBelow({ children }: Element, top: number): HTMLElement | undefined {

@@ -2,26 +2,30 @@ import type { TruncationReason } from '@quillmere/domain/agent-turn'
 
 /** Data about a message that only this machine needs. Stored on disk with the message, but never sent to the cloud. */
 export interface LocalMetadata {
-  /** The cloud does not have the current version of the message. */
+  /** Set if the cloud lacks the message or has an older version of it. */
   unsent?: true
-  /** The agent is still writing the message. */
+  /** Set while the agent is writing the message. */
   writing?: true
-  /** The local agent has not seen the message, or may have lost it: Codex does not keep an interrupted answer. */
+  /**
+   * Set if the agent on this machine does not know the message. It may be from another machine, or Codex may have lost
+   * it: Codex does not keep an interrupted answer. The message is then sent along with the next prompt.
+   */
   unheard?: true
   /**
-   * The prompt was never sent to an agent. It is not uploaded either: an agent on another machine would carry it out.
+   * Set for a prompt that was never sent to an agent. It is not uploaded either: an agent on another machine would
+   * carry it out.
    */
   discarded?: true
-  /** Why the model service ended the answer early. */
+  /** Set if the model service ended the answer early, with the reason. */
   truncatedBy?: TruncationReason
-  /** Messages before this one in the cloud have not been loaded yet. */
+  /** Set if the cloud has older messages before this one that have not been loaded yet. */
   gap?: Gap
 }
 
 interface Gap {
-  /** Cursor of the next page to load. */
+  /** Cursor of the next page to request. */
   cursor: string
-  /** Messages must be loaded at least back to this time, in epoch milliseconds. */
+  /** Pages are requested until one reaches back to this time, in epoch milliseconds. */
   until: number
 }
 
@@ -32,7 +36,10 @@ export function withoutLocalMetadata<Message extends LocalMetadata>(message: Mes
 
 export type Merge<Message> = (here: readonly Message[], cloud: readonly Message[]) => readonly Message[]
 
-/** Merges messages from the cloud into the local ones. Local messages with unsent changes stay as they are. */
+/**
+ * Merges messages from the cloud into the local ones. A local message with changes that the cloud lacks stays as it
+ * is.
+ */
 export function takeFromCloud<Message extends LocalMetadata & { id: string }>(
   here: readonly Message[],
   cloud: readonly Message[],
@@ -46,7 +53,10 @@ export function takeFromCloud<Message extends LocalMetadata & { id: string }>(
   return merge(here, taken)
 }
 
-/** Marks new messages as unheard: they were written on another machine, so the local agent has not seen them. */
+/**
+ * Returns a merge function that marks new messages as `unheard`: they were written on another machine, so the agent on
+ * this machine does not know them.
+ */
 export const mergeFromCloud =
   <Message extends LocalMetadata & { id: string }>(merge: Merge<Message>): Merge<Message> =>
   (here, cloud) => {
@@ -57,7 +67,7 @@ export const mergeFromCloud =
     )
   }
 
-/** Marks the messages in `told` as seen by the agent. */
+/** Removes the mark `unheard` from the messages in `told`: they have been sent to the agent, so it knows them now. */
 export function markHeard<Message extends LocalMetadata & { id: string }>(
   here: readonly Message[],
   told: readonly Message[],
@@ -68,7 +78,7 @@ export function markHeard<Message extends LocalMetadata & { id: string }>(
   )
 }
 
-/** Marks messages as uploaded. A message that has changed since then stays unsent. */
+/** Removes the `unsent` mark from uploaded messages. A message that has changed during the upload keeps the mark. */
 export function markSent<Message extends LocalMetadata & { id: string }>(
   here: readonly Message[],
   sent: readonly Message[],
@@ -83,7 +93,7 @@ export function markSent<Message extends LocalMetadata & { id: string }>(
   })
 }
 
-/** Changes the messages that need it. Returns the same list if nothing changed. */
+/** Calls `change` for each message. Returns the same list if every call returned its message unchanged. */
 export function changeMessages<Message>(
   here: readonly Message[],
   change: (message: Message, index: number) => Message,

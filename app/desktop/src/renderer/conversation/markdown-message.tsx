@@ -6,7 +6,10 @@ import { connectFiles } from './message-files.ts'
 import { morphNode } from './morph-node.ts'
 import './markdown-message.css'
 
-/** Renders Markdown, or user text as it was written. When the text grows, unchanged blocks keep their elements. */
+/**
+ * Shows an agent's text as Markdown. With `asWritten`, shows a user's text as it was typed. While the text grows,
+ * unchanged paragraphs keep their elements, so that a selection in them is not lost.
+ */
 export function MarkdownMessage(props: { content: string; asWritten?: boolean; isDocument?: boolean }) {
   const message = (<div class="markdown-message selectable" />) as HTMLDivElement
   const completeFiles = connectFiles(message, () => props.content)
@@ -15,7 +18,8 @@ export function MarkdownMessage(props: { content: string; asWritten?: boolean; i
     const blocks = toBlocks(props.content)
     const same = blocks.findIndex((block, index) => block !== shown[index])
     const from = same < 0 ? blocks.length : same
-    // Copy the live collection: reading thousands of elements from it one by one takes minutes.
+    // Copy the children into an array: reading thousands of elements one by one from the live collection takes
+    // minutes.
     const before = [...message.children]
     safeElements(blocks.slice(from)).forEach((element, index) => {
       completeFiles(element)
@@ -29,7 +33,7 @@ export function MarkdownMessage(props: { content: string; asWritten?: boolean; i
   return message
 }
 
-/** Returns one element for each block: the sanitiser never removes a whole block. */
+/** Returns sanitised elements, exactly one for each block of HTML: the sanitiser never removes a whole block. */
 function safeElements(blocks: string[]): Element[] {
   const safe = DOMPurify.sanitize(blocks.join(''), {
     ADD_TAGS: ['input'],

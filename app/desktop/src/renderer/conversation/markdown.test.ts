@@ -147,7 +147,7 @@ test('thousands of marks in a row, as broken encodings give them, hold up nobody
   const text = `${'?'.repeat(200_000)}x`
   const start = performance.now()
   expect(normalizeMarkdownForDisplay(text)).toBe(text)
-  // Searching again from each mark would take a minute.
+  // If the parser searched again from each mark, this would take a minute.
   expect(performance.now() - start).toBeLessThan(5000)
 })
 

@@ -70,7 +70,7 @@ test('a merged list has every item once, in the order of time', () => {
     merged,
   )
 
-  // Without a time, an item is ordered by its index only, which can contradict the time of a new item.
+  // An item without a time keeps its position in the list, which can contradict the time of the new item.
   const contradicting = [chat('a', { createdAtIso: at(5) }), chat('b', { createdAtIso: undefined })]
   expect(ids(mergeTaskMessageList(contradicting, [chat('c')])).length).toBe(3)
 })

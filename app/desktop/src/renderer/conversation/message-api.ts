@@ -4,9 +4,12 @@ import { taskPath } from '../cloud/tasks.ts'
 import { normalizeMessageDurationMs } from '../lib/time.ts'
 import { formatMessageTime, type TaskTimelineItem, withValues } from './timeline.ts'
 
-/** API calls for the messages that the cloud stores for a task. */
+/** API calls for the messages of a task that are stored in the cloud. */
 
-/** Returns the newest page, or the page before the one that returned `cursor`. */
+/**
+ * Returns a page of messages: the newest page without `cursor`, otherwise the next older one. `cursor` is the
+ * `nextCursor` of the page before.
+ */
 export async function listTaskMessages(
   token: string,
   projectId: string,
@@ -20,7 +23,10 @@ export async function listTaskMessages(
   return { ...page, items: page.items.map(mapMessage) }
 }
 
-/** Creates messages in the cloud and replaces those that it has. Returns them as stored there. */
+/**
+ * Uploads messages. The cloud adds new ones and replaces those with the same ID. Returns the messages as the cloud has
+ * stored them.
+ */
 export async function syncTaskMessages(
   token: string,
   projectId: string,
@@ -50,7 +56,7 @@ export function mapMessage(remote: TaskMessage): TaskTimelineItem {
   })
 }
 
-/** Returns an empty string unless the value is a full date with time. */
+/** Returns a date with time in ISO format, or an empty string if the value is not one. */
 export function normalizeIso(value: unknown): string {
   const time = typeof value === 'string' && value.includes('T') ? Date.parse(value) : Number.NaN
   return Number.isNaN(time) ? '' : new Date(time).toISOString()

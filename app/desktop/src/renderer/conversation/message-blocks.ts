@@ -1,6 +1,6 @@
 /**
- * Maximum messages in a block. With thousands of children in one element, each change takes the browser longer than a
- * frame.
+ * Maximum number of messages in a block. If one element has thousands of children, the browser needs longer than a
+ * frame for each change.
  */
 const BLOCK_SIZE = 50
 
@@ -10,8 +10,8 @@ export interface MessageBlock<Message> {
 }
 
 /**
- * Divides a list into blocks. A message stays in its block while others are added or removed. Unchanged blocks keep
- * their records.
+ * Divides a list of messages into blocks, each of which becomes one element. A message stays in its block while other
+ * messages are added or removed. Unchanged blocks keep their objects, so that they are not rendered again.
  */
 export function divideIntoBlocks<Message extends { id: string }>(
   messages: readonly Message[],

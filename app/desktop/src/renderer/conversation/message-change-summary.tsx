@@ -7,7 +7,7 @@ import { LineCounts } from '../ui/line-counts.tsx'
 import { markBidi } from '../ui/mark-bidi.tsx'
 import './message-change-summary.css'
 
-/** Shows which files a turn changed in the worktree. */
+/** Lists the files that the agent changed in the worktree during a turn. */
 export function MessageChangeSummary(props: {
   summary: AgentTurnChangeSummary
   onOpenDiff?: (path: string) => void

@@ -2,7 +2,7 @@ import { type Accessor, createContext, createEffect, untrack, useContext } from 
 import { FILE_IMAGE, FILE_LINK, filePathOf } from './markdown.ts'
 import { NearView } from './near-view.ts'
 
-/** Access to the files that a text names, by the paths in the text. */
+/** Access to the files whose paths occur in a message. */
 export interface MessageFiles {
   /** Resolves to a data URL, or to `undefined` if the file is not an image or cannot be read. */
   readImage: (path: string) => Promise<string | undefined>
@@ -10,22 +10,26 @@ export interface MessageFiles {
 }
 
 /**
- * Provides file access to all texts below the provider. Without a provider, an image shows its description and file
- * links do nothing.
+ * Provides file access to all messages inside the provider. Without a provider, an image shows its description and
+ * clicks on file links do nothing.
  */
 export const MessageFilesContext = createContext<Accessor<MessageFiles | undefined>>(() => undefined)
 
 /**
- * Shows the image files that a text names, and opens its linked files on a click. Returns a function that prepares new
- * elements in the same way before they are compared with those on screen.
+ * Shows the images that a message names, and opens a linked file when the user clicks the link. Returns a function
+ * that adds the same images and links to a new version of the message's elements. It must be called before the new
+ * version replaces the old one: otherwise the images would disappear each time the text grows.
  */
 export function connectFiles(text: HTMLElement, content: () => string): (part: ParentNode) => void {
   const files = useContext(MessageFilesContext)
   const isNear = useContext(NearView)
-  /** Data URLs by address. Empty while an image is being read, and if it cannot be shown. */
+  /**
+   * The images of the message as data URLs, by their path in the text. The value is empty while a file is being read,
+   * and if it cannot be shown.
+   */
   const images = new Map<string, string>()
 
-  /** Adds links to files, and the images that have been read, to new elements. */
+  /** Completes newly rendered elements: adds the links to files, and the images that have been read. */
   function complete(part: ParentNode): void {
     for (const placeholder of part.querySelectorAll<HTMLElement>(`.${FILE_IMAGE}`)) {
       const { file = '' } = placeholder.dataset
@@ -41,8 +45,8 @@ export function connectFiles(text: HTMLElement, content: () => string): (part: P
       if (source && !placeholder.querySelector('img'))
         placeholder.replaceChildren(Object.assign(new Image(), { src: source, alt: placeholder.textContent }))
     }
-    // The sanitiser removes addresses such as "app.ts:12", because it takes "app.ts" for an unknown protocol. Without
-    // an `href`, a link cannot be reached by keyboard.
+    // Set `href` again, because a link without one cannot be reached by keyboard. The sanitiser removes addresses such
+    // as "app.ts:12": it takes "app.ts" for an unknown protocol.
     for (const link of part.querySelectorAll<HTMLAnchorElement>(`.${FILE_LINK}`)) link.href = './'
   }
 
@@ -50,7 +54,7 @@ export function connectFiles(text: HTMLElement, content: () => string): (part: P
     images.set(file, '')
     const source = await readImage(filePathOf(file))
     if (!source) return
-    // An image has no size until it is decoded. Adding it earlier would make the text below jump.
+    // Decode the image before it is shown: until then it has no size, and the text below it would jump.
     const hasDecoded = await Object.assign(new Image(), { src: source })
       .decode()
       .then(

@@ -6,15 +6,15 @@ import { MessageTime } from './message-time.tsx'
 
 interface MessageHeadProps {
   author: string
-  /** Time of day, formatted for display. */
+  /** Time of day as shown to the user, such as "14:05". */
   createdAt: string
   createdAtIso?: string
   body: string
-  /** Status of the message, such as "Not sent". */
+  /** Status of the message as shown to the user, such as "Not sent". */
   mark?: string
 }
 
-/** Shows who wrote a message and when, with a button that copies the message. */
+/** Shows the author and time of a message, with a button that copies the message. */
 export const MessageHead = (props: MessageHeadProps) => (
   <header class="message-head">
     <span class="cut" title={escapeBidi(props.author)}>

@@ -29,21 +29,23 @@ interface ListedMessage {
 
 interface MessageListProps<Message extends ListedMessage> {
   /**
-   * The scroll position is stored for each conversation and restored when it is shown again. Empty if there is none.
+   * Each conversation has its own stored scroll position, which is restored when the conversation is shown again.
+   * Empty if no conversation is shown.
    */
   conversationId: string
-  /** Oldest first. */
+  /** The messages, oldest first. */
   messages: readonly Message[]
   loadingOlder: boolean
   hasOlder: boolean
   loadingOlderText: string
   onLoadOlder: () => void
-  /** Renders a message. It keeps its elements while it changes. */
+  /** Renders one message. This is called once for each message; later changes arrive through the accessor. */
   children: (message: Accessor<Message>) => JSX.Element
   /** Shown below the last message. */
   end?: JSX.Element
   /**
-   * Shown over the bottom of the list, which has space reserved for it: nothing moves when it appears or disappears.
+   * Content that is shown over the bottom edge of the list. The list always reserves space for it, so that nothing
+   * moves when it appears or disappears.
    */
   foot?: JSX.Element
   ref?: (list: MessageListControls) => void
@@ -51,16 +53,16 @@ interface MessageListProps<Message extends ListedMessage> {
 
 export interface MessageListControls {
   scrollToEnd: () => void
-  /** Deletes the stored scroll position. The conversation opens at its end the next time. */
+  /** Deletes the stored scroll position of a conversation, which then opens at its end the next time. */
   forgetPlace: (conversationId: string) => void
 }
 
-/** Older messages are loaded when the list is scrolled this near to its top. */
+/** Distance from the top of the list, in pixels, at which older messages are loaded. */
 const TOP_PX = 32
 
 /**
- * Shows the messages of a conversation. Keeps the scroll position, follows new messages while the reader is at the end,
- * and fills only the rows near the view.
+ * Shows the messages of a conversation. The list keeps its scroll position when messages change. While the user is at
+ * the end, it scrolls to new messages. Only the rows near the visible area are rendered.
  */
 export function MessageList<Message extends ListedMessage>(props: MessageListProps<Message>) {
   let scroller!: HTMLElement
@@ -90,14 +92,14 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
   let askedFor: readonly string[] | undefined
   function settle(): void {
     position.restore()
-    // A list that fits into the view cannot be scrolled to its top, so load older messages now. Try once for each list,
-    // because loading may fail.
+    // If all messages fit into the view, the user cannot scroll up to load older ones: load them now. Try this only
+    // once for the same messages, because loading may fail.
     if (scroller.scrollHeight > scroller.clientHeight || askedFor === ids()) return
     if (props.hasOlder && !props.loadingOlder) askedFor = ids()
     askForOlder()
   }
 
-  // Deferred, because rows that are filled inside the effect would not be rendered yet.
+  // Wait for a microtask: rows that are filled inside the effect would not be rendered yet when they are measured.
   createEffect(
     on([() => props.conversationId, ids, () => props.hasOlder, () => props.loadingOlder], () =>
       queueMicrotask(settle),
@@ -107,7 +109,7 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
   refreshWhileVisible(noticeToday)
   onMount(() => {
     rovingFocus(scroller)
-    // Positions change when images load, details are opened or the window is resized.
+    // The rows move when images load, details are opened or the window is resized.
     const sizes = new ResizeObserver(position.adjust)
     sizes.observe(scroller)
     sizes.observe(column)
@@ -182,7 +184,7 @@ interface MessageRowProps<Message> {
 function MessageRow<Message extends ListedMessage>(props: MessageRowProps<Message>) {
   const [isDrawn, setDrawn] = createSignal(false)
   const [isFilled, setFilled] = createSignal(false)
-  // A removed message is read once more before its row is removed.
+  // When a message is removed, Solid reads it once more before it removes the row. Return the last value then.
   const message = createMemo((last: Message) => props.message() ?? last, props.message()!)
   const element = (
     <div
@@ -207,7 +209,7 @@ function MessageRow<Message extends ListedMessage>(props: MessageRowProps<Messag
   return element
 }
 
-/** Estimates the height of a message, well enough for the scroll bar. */
+/** Estimates the height of a message in pixels. The estimate only has to be good enough for the scroll bar. */
 function likelyHeight(body: string): number {
   const lines = body.split('\n').reduce((sum, line) => sum + 1 + line.length / 100, 0)
   return Math.round(50 + lines * 18)

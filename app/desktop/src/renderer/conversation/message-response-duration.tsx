@@ -2,7 +2,7 @@ import { createMemo, Show } from 'solid-js'
 import { responseDurationDisplay } from '../lib/time.ts'
 import { currentLanguage, t } from '../text/t.ts'
 
-/** Shows how long the agent took for an answer, if known. */
+/** Shows how long the agent took for an answer. Shows nothing if that is unknown. */
 export function MessageResponseDuration(props: { durationMs: number | undefined }) {
   const text = createMemo(() => {
     const display = responseDurationDisplay(props.durationMs)

@@ -3,11 +3,12 @@ import { formatDateTime } from '../lib/time.ts'
 import { currentLanguage } from '../text/t.ts'
 
 const [today, setToday] = createSignal(new Date().toDateString())
-/** Updates the current day, because a window can stay open past midnight. */
+/** Updates the current date. Must be called from time to time, because a window can stay open past midnight. */
 export const noticeToday = (): void => void setToday(new Date().toDateString())
 
 /**
- * Date formats, created once: creating one takes longer than using it a thousand times, and every message needs one.
+ * Date formats for this year and for other years. They are created only once: creating one takes longer than using it
+ * a thousand times, and every message needs one.
  */
 const days = createRoot(() =>
   createMemo(() => {
@@ -20,12 +21,12 @@ const days = createRoot(() =>
 )
 
 interface MessageTimeProps {
-  /** Time of day, formatted for display. */
+  /** Time of day as shown to the user, such as "14:05". */
   createdAt: string
   createdAtIso?: string
 }
 
-/** Shows the time of day, with the date unless it is today. */
+/** Shows when a message was written: the time of day, preceded by the date unless that is today. */
 export function MessageTime(props: MessageTimeProps) {
   const day = () => {
     const date = new Date(props.createdAtIso ?? Number.NaN)

@@ -1,6 +1,6 @@
 /**
- * Makes a DOM node equal to another one, changing only what differs. Text that grew is extended in place, which keeps
- * selections and scroll positions.
+ * Makes the DOM node `shown` equal to `next` and changes only what differs. Text that has grown is extended in place,
+ * so that selections and scroll positions survive.
  */
 export function morphNode(shown: ChildNode, next: ChildNode): void {
   if (shown.isEqualNode(next)) return

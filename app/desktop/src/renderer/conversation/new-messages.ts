@@ -3,32 +3,35 @@ import type { ImageAttachment } from '@quillmere/domain/shell-records'
 import { formatMessageTime, isTaskChatMessage, type TaskChatItem, type TaskTimelineItem } from './timeline.ts'
 
 /**
- * IDs of a prompt's messages. They are derived from the prompt's ID, so that repeated events do not create duplicates.
+ * Return the IDs of the messages that belong to a prompt: the prompt itself, its answer, and the reason why it ended
+ * early. They are derived from the prompt's ID, so that an event that arrives twice creates no duplicates.
  */
 export const promptMessageIdOf = (promptId: string): string => `message-user-${promptId}`
 export const answerIdOf = (promptId: string): string => `message-agent-${promptId}`
 export const reasonIdOf = (promptId: string): string => `message-agent-ended-${promptId}`
 
 const STOPPED = 'Current request stopped.'
-/** `client`: name of the agent program, as shown to users. */
+/**
+ * Returns the message for a prompt that the user stopped. `client` is the name of the agent program as shown to users.
+ */
 export const stopped = (client: string): string =>
   `${STOPPED} The ${client} session remains connected for the next instruction.`
 
 export const stoppedBySignOut = `${STOPPED} You signed out.`
 
-/** True if the message says why a prompt failed. */
+/** True if the message says why a prompt failed. False if the user stopped the prompt. */
 export const saysFailure = ({ id, body }: Pick<TaskChatItem, 'id' | 'body'>): boolean =>
   id.startsWith(reasonIdOf('')) && !body.startsWith(STOPPED)
 
-/** True if the last prompt was stopped or failed. */
+/** True if the last prompt of the conversation was stopped or failed. */
 export const endedEarly = (messages: readonly TaskTimelineItem[]): boolean =>
   Boolean(messages.findLast(isTaskChatMessage)?.id.startsWith(reasonIdOf('')))
 
-/** Creates the messages that this client adds: prompts, answers and notes. */
+/** Returns functions that create the messages of this client: prompts, answers and notes. */
 export function createNewMessages() {
   let last = 0
 
-  /** Each message gets its own timestamp, because messages are ordered by time. */
+  /** Creates a message with a timestamp that no earlier message has: messages are sorted by time. */
   function message(id: string, fields: Pick<TaskChatItem, 'role' | 'author' | 'body'>): TaskChatItem {
     last = Math.max(Date.now(), last + 1)
     const createdAtIso = new Date(last).toISOString()
@@ -48,7 +51,7 @@ export function createNewMessages() {
     }),
     answer: (promptId: string) =>
       message(answerIdOf(promptId), { role: 'assistant', author: 'Quillmere Agent', body: '' }),
-    /** Says why a prompt has no answer, or only the beginning of one. */
+    /** Creates the message that says why a prompt has no answer, or only the beginning of one. */
     reason: (promptId: string, body: string) => system(reasonIdOf(promptId), body),
     note: (body: string) => system(`message-system-${crypto.randomUUID()}`, body),
   }

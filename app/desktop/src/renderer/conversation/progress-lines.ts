@@ -2,7 +2,7 @@ import type { AgentProgressLevel } from '@quillmere/domain/agent-turn'
 import { onCleanup, untrack } from 'solid-js'
 import { createTaskMap } from '../lib/task-map.ts'
 
-/** Latest progress of a turn. Times are epoch milliseconds. */
+/** Latest progress line of a running turn, with its status. Times are epoch milliseconds. */
 export interface CodexProgressState {
   status: 'starting' | 'working' | 'success' | 'error'
   text: string
@@ -12,7 +12,7 @@ export interface CodexProgressState {
 }
 
 interface Options {
-  /** How long a finished record stays visible by default. */
+  /** How long the last progress line stays visible after its turn has ended. */
   hideDelayMs: number
   isTaskRunning: (taskId: string) => boolean
 }
@@ -28,7 +28,10 @@ export function createCodexProgressController({ hideDelayMs, isTaskRunning }: Op
     records.set(taskId, { status: 'starting', text, startedAt: now, updatedAt: now })
   }
 
-  /** The agent may recover from an error that is not `terminal`, so it counts only while the turn runs. */
+  /**
+   * Stores a new progress line. Once the turn has ended, an error is only stored if it is `terminal`: the agent may
+   * have recovered from any other.
+   */
   function update(
     taskId: string,
     level: AgentProgressLevel,
@@ -39,7 +42,7 @@ export function createCodexProgressController({ hideDelayMs, isTaskRunning }: Op
     const held = untrack(() => records.get(taskId))
     const isRunning = untrack(() => isTaskRunning(taskId))
     if (!taskId || !text.trim() || (level === 'error' && !terminal && !isRunning)) return
-    // A line that arrives after its turn has ended must not keep the record on screen.
+    // If the line arrives after the end of its turn, it must still disappear after the usual delay.
     if (isRunning) stopHiding(taskId)
     else if (!hideTimers.has(taskId)) scheduleClear(taskId)
     const now = Date.now()

@@ -4,8 +4,8 @@ import { formatMessageTime } from './timeline.ts'
 type Timed = LocalMetadata & { id: string; createdAt: string; createdAtIso?: string }
 
 /**
- * Moves messages to the end of the list. Their times are adjusted if needed, because messages are ordered by time and
- * clocks differ between machines.
+ * Moves the messages in `last` to the end of the conversation. Their timestamps are raised if needed: messages are
+ * sorted by time, and the clocks of different machines differ.
  */
 export function putLast<Message extends Timed>(
   here: readonly Message[],

@@ -1,20 +1,24 @@
-/** Minimum length of a text to split. Longer prose without a line break is hard to read. */
+/** Minimum length of a text that is split into paragraphs. Longer prose without a line break is hard to read. */
 const MIN_LENGTH = 220
 const MIN_SENTENCES = 3
 const SENTENCES_PER_PARAGRAPH = 2
 const FULL_PARAGRAPH_LENGTH = 120
 
-/** Matches lists, code, stack traces and URLs. They are not prose, and every character in them counts. */
+/**
+ * Matches lists, code, stack traces and URLs. Texts with these are not split, because a line break can change their
+ * meaning.
+ */
 const STRUCTURE = /[\n`]|:\/\/|^(?:#{1,6}|[-*+]|\d+\.|>)\s|^\|/
 const SENTENCE_END = /[。！？!?]/
 /**
- * A sentence. An ASCII full stop does not end one, because it also occurs in numbers and file names. Other ASCII marks
- * end a sentence only before a space, which belongs to the sentence. Only the first mark in a row is tried: broken
- * encodings produce thousands in a row.
+ * Matches one sentence. A full stop (".") does not end a sentence, because it also occurs in numbers and file names.
+ * "!" and "?" end one only before a space, which then belongs to the sentence. If several of these marks follow each
+ * other, only the first one is tried as an end: broken encodings produce thousands in a row, which would take very
+ * long.
  */
 const SENTENCE = /.+?(?:[。！？][。！？!?]*[”’"）】〕》」』]?|(?<![!?])[!?]+[”’"）】〕》」』]?(?=\s)|$)\s*/g
 
-/** Formats a text for display. Long text without line breaks is split into paragraphs of a few sentences. */
+/** Prepares a text for display. Long text without line breaks is split into paragraphs of a few sentences. */
 export function normalizeMarkdownForDisplay(content: string): string {
   const text = content.trim()
   if (!shouldAutoParagraph(text)) return text
@@ -25,10 +29,10 @@ export function normalizeMarkdownForDisplay(content: string): string {
 const shouldAutoParagraph = (text: string): boolean =>
   text.length >= MIN_LENGTH && !STRUCTURE.test(text) && SENTENCE_END.test(text)
 
-/** Splits a text into sentences. Joined, they are the text again. */
+/** Splits a text into sentences, without losing a character. */
 const splitReadableSentences = (text: string): string[] => text.match(SENTENCE) ?? [text]
 
-/** True if bold text is still open at the end. Splitting there would show its asterisks. */
+/** True if the text ends inside bold words. A paragraph break there would show the asterisks. */
 const isInBoldWords = (text: string) => text.split('**').length % 2 === 0
 
 function paragraphsOf(sentences: string[]): string[] {

@@ -2,23 +2,25 @@ import { createEffect, createSignal, on } from 'solid-js'
 import { createUpwardMove } from '../ui/upward-move.ts'
 import { type LazyRows, topOf } from './lazy-rows.ts'
 
-/** Maximum distance from the end, in pixels, that still counts as the end. */
+/** Maximum distance from the end of the list, in pixels, at which the user still counts as being at the end. */
 const END_PX = 48
 
-/** Where the user reads a conversation: at its end, where new messages are followed, or at a certain message. */
+/**
+ * Where the user reads a conversation: at its end, so that the list scrolls to new messages, or at a certain message.
+ */
 interface ScrollPosition {
   atEnd: boolean
   messageId: string
-  /** Distance of the message's top from the top of the view, in pixels. */
+  /** Distance from the top of the view to the top of the message, in pixels. */
   offset: number
 }
 
-/** By conversation ID. Kept while another screen is shown. */
+/** Scroll positions by conversation ID. They are kept while another screen is shown. */
 const positions = new Map<string, ScrollPosition>()
 
 /**
- * Keeps the scroll position of a list while its content changes, and restores it when the same conversation is shown
- * again.
+ * Keeps the scroll position of a list while its content changes. Restores the position when the same conversation is
+ * shown again.
  */
 export function createScrollPosition(
   scroller: () => HTMLElement,
@@ -33,10 +35,12 @@ export function createScrollPosition(
   }
   const isNearEnd = () => toEnd() <= END_PX
 
-  // Follow the end again only if content was added below: a user who scrolled up by a line wants to stay there.
+  // Called once the user has stopped scrolling up. Return to the end only if content was added meanwhile: a user who
+  // scrolled up by a line wants to stay there.
   const upwardMove = createUpwardMove(() => scroller().scrollHeight > shownHeight && follow())
   let shownHeight = 0
-  // End an upward scroll when another conversation opens, so that it is shown at its own position at once.
+  // If the user opens another conversation while still scrolling up, forget the scrolling: the new conversation must
+  // appear at its own position at once.
   createEffect(on(conversationId, upwardMove.end, { defer: true }))
 
   let lastTop = 0
@@ -44,10 +48,12 @@ export function createScrollPosition(
     const { scrollTop } = scroller()
     const row = rows.first()
     if (!row) return
-    // Shrinking content also moves the view up, but keeps it at the end.
+    // The scroll position also decreases when the content gets shorter, but then the view is still at the end. Only
+    // count it as scrolling up if there is content below.
     if (scrollTop < lastTop && toEnd() >= 1) upwardMove.goOn()
     positions.set(conversationId(), {
-      // Growing content moves the end away from the view. Only a user who scrolls up leaves the end.
+      // When the content grows, the view is no longer near the end although the user did nothing. Count the user as
+      // being at the end until they scroll up.
       atEnd: isNearEnd() || (position().atEnd && scrollTop >= lastTop),
       messageId: row.id,
       offset: topOf(row.element) - scrollTop,
@@ -57,7 +63,7 @@ export function createScrollPosition(
   }
 
   function scrollTo(top: number): void {
-    // Setting `scrollTop` stops the user's wheel scroll, even if the value stays the same.
+    // Set `scrollTop` only if it changes: setting it stops the user's wheel scroll, even with the same value.
     if (scroller().scrollTop !== top) scroller().scrollTop = top
     lastTop = scroller().scrollTop
     shownHeight = scroller().scrollHeight
@@ -70,8 +76,8 @@ export function createScrollPosition(
   }
 
   /**
-   * Restores the position after messages were added or removed. Filled rows are higher or lower than estimated and move
-   * the others, so this repeats until no row is left to fill.
+   * Restores the scroll position after messages were added or removed. This can bring empty rows into view. Filling
+   * them changes their height and moves the others, so repeat until no empty row is left.
    */
   function restore(): void {
     do {
@@ -82,10 +88,16 @@ export function createScrollPosition(
     } while (rows.fill())
   }
 
-  /** Called after content has changed its height. Above the view, the browser itself corrects the position. */
+  /**
+   * Corrects the scroll position after content has changed its height. At the end, the list scrolls to the new end.
+   * Elsewhere the browser has already corrected the position, and it is only stored.
+   */
   const adjust = (): void => (position().atEnd ? follow() : read())
 
-  /** Stops following the end, because the user opens something to read it now, not what arrives below. */
+  /**
+   * Keeps the current position when new messages arrive. Called when the user opens details in a message: they want to
+   * read these, not to be moved to the end.
+   */
   function stay(): void {
     read()
     positions.set(conversationId(), { ...position(), atEnd: false })

@@ -19,7 +19,10 @@ import { gitFileStatuses } from '@quillmere/domain/workspace-records'
 import { type TaskAgentSession, taskAgentStatuses } from './agent-session.ts'
 import type { TaskTimelineItem } from './timeline.ts'
 
-/** Checks for stored conversations. Fields that are not listed here are kept as they are. */
+/**
+ * Checks for conversations that were read from disk or from the cloud. Fields that are not listed here are kept as
+ * they are.
+ */
 
 const item = { id: text, author: text, body: text, createdAt: text, createdAtIso: optional(text) }
 
@@ -69,9 +72,7 @@ const kinds: Record<MessageKind, Check> = {
 export const isTaskTimelineItem = (value: unknown): value is TaskTimelineItem =>
   isRecord(value) && Boolean(kinds[(value.kind ?? 'chat') as MessageKind]?.(value))
 
-/**
- * True if the item can be placed in a conversation, even if only another version knows its kind or one of its values.
- */
+/** True if the item can be stored in a conversation. It may still be of a kind that only another version can show. */
 export const isStoredItem = record(item) as (value: unknown) => value is TaskTimelineItem
 
 export const isTaskAgentSession = record({

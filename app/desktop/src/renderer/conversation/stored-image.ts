@@ -4,14 +4,14 @@ import { getBridge } from '../lib/bridge.ts'
 import { NearView } from './near-view.ts'
 
 /**
- * Loads an image that the main process stores. Returns its data URL, `undefined` until it has been read, or an empty
- * string if it is not on this machine.
+ * Loads an image from this machine's disk. Returns its data URL, `undefined` until the file has been read, or an empty
+ * string if the file is not on this machine.
  */
 export function createStoredImage(localPath: () => string): Accessor<string | undefined> {
   const [source, setSource] = createSignal<string>()
   const isNear = useContext(NearView)
   const reads = createStaleGuard()
-  // Memoized, so that a newer copy of the same attachment does not read the image again.
+  // Memoized, so that the image is not read again when another copy of the same attachment arrives.
   const path = createMemo(() => (isNear() ? localPath() : undefined))
   createEffect(
     on(path, async (path) => {
@@ -25,7 +25,7 @@ export function createStoredImage(localPath: () => string): Accessor<string | un
   return source
 }
 
-/** Shows the system's context menu for an image instead of the page's. */
+/** Shows a menu with which the user can copy or save an image. It replaces the browser's own context menu. */
 export function showImageMenu(event: MouseEvent, localPath: string): void {
   event.preventDefault()
   if (localPath) void getBridge()?.attachments?.showImageMenu(localPath)

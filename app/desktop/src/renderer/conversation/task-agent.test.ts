@@ -17,7 +17,8 @@ const pages: (() => void)[] = []
 afterEach(async () => {
   vi.useRealTimers()
   for (const dispose of pages.splice(0)) dispose()
-  // Disposed pages still save their state. Wait, so that they do not write into the files of the next test.
+  // A closed page still saves its state. Wait until that is done, so that it does not write into the files of the next
+  // test.
   await new Promise((done) => setTimeout(done))
 })
 
@@ -26,7 +27,7 @@ const sessionOf = (id: string): AuthSession => ({
   user: { id, email: `${id}@example.com`, displayName: '' },
 })
 
-/** Creates the store of a newly loaded page. */
+/** Creates the conversations as a newly loaded page does. */
 function openPage(user = 'ann') {
   return createRoot((dispose) => {
     const store = createTaskAgentController(() => sessionOf(user))

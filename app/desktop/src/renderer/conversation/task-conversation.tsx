@@ -4,9 +4,9 @@ import { TaskTimelineEntry } from './task-message.tsx'
 import type { TaskTimelineItem } from './timeline.ts'
 
 interface TaskConversationProps {
-  /** Empty if no task is shown. */
+  /** ID of the shown task. Empty if no task is shown. */
   taskId: string
-  /** Oldest first. */
+  /** The messages, oldest first. */
   messages: readonly TaskTimelineItem[]
   loadingOlderMessages: boolean
   hasOlderMessages: boolean

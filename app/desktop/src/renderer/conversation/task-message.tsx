@@ -17,7 +17,7 @@ import './message.css'
 
 interface EntryProps<Item> {
   item: Item
-  /** Opens the diff of a file. */
+  /** Called when the user clicks a changed file, to open its diff. */
   onOpenDiff?: (path: string) => void
 }
 
@@ -27,7 +27,7 @@ const cards: Record<MessageKind, Component<EntryProps<never>>> = {
   notice: TaskNotice,
 }
 
-/** Shows an item of the conversation. An item that this version does not know is shown as plain text. */
+/** Shows one item of the conversation. An item of a kind that this version does not know is shown as plain text. */
 export function TaskTimelineEntry(props: EntryProps<TaskTimelineItem>) {
   const card = createMemo(() =>
     isTaskTimelineItem(props.item) ? cards[props.item.kind ?? 'chat'] : PlainText,

@@ -127,14 +127,15 @@ function OperationFacts(props: { operation: TaskOperation }) {
   )
 }
 
-/** Scrolls to the last step, which says how the operation ended. */
+/** Scrolls the list of steps to its end: the last step says how the operation ended. */
 const showEnd = (list: HTMLElement) => onMount(() => list.scrollTo({ top: list.scrollHeight }))
 
 function OperationSteps(props: { operation: TaskOperation }) {
   const [expanded, setExpanded] = createSignal(false)
   const steps = () => props.operation.steps
   /**
-   * True if the last step of a failed operation says more than the error above it, such as the whole output of a hook.
+   * True if the last step of a failed operation contains more than the error message above the steps, for example the
+   * whole output of a Git hook. The steps can then be opened.
    */
   const sayMore = () => {
     const { status, error = '' } = props.operation

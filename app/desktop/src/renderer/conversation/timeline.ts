@@ -4,16 +4,16 @@ import { type TaskOperation, taskOperationStatuses } from '@quillmere/domain/tas
 import type { AgentTurnChangeSummary } from '@quillmere/domain/workspace-records'
 import type { LocalMetadata } from './local-metadata.ts'
 
-/** Items of a task's conversation. */
+/** Fields that every item of a task's conversation has. */
 
 interface TimelineItem extends LocalMetadata {
-  /** Unique within the task. */
+  /** ID that is unique within the task. */
   id: string
   author: string
   body: string
-  /** Time of day, formatted for display. */
+  /** Time of day as shown to the user, such as "14:05". */
   createdAt: string
-  /** Determines the order of the items. Missing only in items of older versions. */
+  /** Date and time that determine the order of the items. Missing only in items of older versions. */
   createdAtIso?: string
 }
 
@@ -21,9 +21,9 @@ export interface TaskChatItem extends TimelineItem {
   kind?: 'chat'
   role: MessageRole
   attachments?: ImageAttachment[]
-  /** How long the agent took for the answer. */
+  /** How long the agent took for the answer, in milliseconds. */
   durationMs?: number
-  /** What the turn changed in the worktree; only answers have one. */
+  /** The files that the turn changed in the worktree. Only answers have a summary. */
   changeSummary?: AgentTurnChangeSummary
 }
 
@@ -33,7 +33,7 @@ export interface TaskOperationItem extends TimelineItem {
   payload: TaskOperation
 }
 
-/** Created only by the cloud. */
+/** A notice that the cloud adds to the conversation. Clients never create one. */
 export interface TaskNoticeItem extends TimelineItem {
   kind: 'notice'
   role: 'system'
@@ -48,10 +48,13 @@ export const isTaskOperationMessage = (item: TaskTimelineItem): item is TaskOper
   item.kind === 'operation' && Boolean(item.payload)
 export const isTaskNoticeMessage = (item: TaskTimelineItem): item is TaskNoticeItem => item.kind === 'notice'
 
-/** Returns the same ID for every state of an operation, so that each state replaces the previous one. */
+/**
+ * Returns the message ID of a Git operation. All states of the operation have the same ID, so that each one replaces
+ * the previous one.
+ */
 export const taskOperationMessageId = (operationId: string): string => `message-operation-${operationId}`
 
-/** Formats an operation as plain text, for clients that do not show cards. */
+/** Describes a Git operation as plain text, for clients that cannot show it as a card. */
 export function formatTaskOperationFallbackBody(operation: TaskOperation): string {
   const { title, status, summary, filesChanged } = operation
   const named = (name: string, value?: string) => value && `${name}: ${value}`
@@ -69,10 +72,13 @@ export function formatTaskOperationFallbackBody(operation: TaskOperation): strin
   return lines.filter(Boolean).join('\n')
 }
 
-/** Formats a time of day as the system does. */
+/** Formats the time of day in the system's language. */
 export const formatMessageTime = (iso: string): string =>
   new Date(iso).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })
 
-/** Removes fields whose value is `undefined`. When merged, they would overwrite existing values. */
+/**
+ * Removes the fields whose value is `undefined`: when two records are merged, such a field would overwrite an existing
+ * value.
+ */
 export const withValues = <T extends object>(record: T): T =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T

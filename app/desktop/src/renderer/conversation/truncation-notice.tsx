@@ -3,7 +3,7 @@ import { Show } from 'solid-js'
 import { t } from '../text/t.ts'
 import './truncation-notice.css'
 
-/** Says below an answer that the model service ended it early. */
+/** Note below an answer that the model service has cut off, with the reason. */
 export const TruncationNotice = (props: { reason?: TruncationReason }) => (
   <Show when={props.reason}>
     {(reason) => (

@@ -7,7 +7,6 @@ import {
 import { isAgentTurnActive } from './turn-runtime.ts'
 
 /** Status of a turn, as shown to the user. */
-
 export type AgentTurnDisplayMode =
   | 'completed'
   | 'failed'
@@ -30,7 +29,7 @@ export interface AgentTurnProgressViewModel {
   failedCollaboratorCount: number
   root: AgentRun
   collaborators: AgentRun[]
-  /** Oldest first. */
+  /** The steps that the agents have reported, oldest first. */
   activities: AgentActivity[]
 }
 

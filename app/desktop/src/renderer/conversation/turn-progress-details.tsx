@@ -18,18 +18,19 @@ import {
 interface TurnProgressDetailsProps {
   state: AgentTurnRuntimeState
   turn: AgentTurnProgressViewModel
-  /** Current time, from which running times are calculated. */
+  /** Current time in epoch milliseconds, from which the page calculates how long agents have been running. */
   now: number
 }
 
-/** New entries are followed while the log is scrolled this near to its end. */
+/** The log scrolls to new entries if the user is within this many pixels of its end. */
 const END_PX = 20
 
-/** Shows the log of a turn, and its agents if there are several. */
+/** Shows the steps of a turn. If several agents have worked on it, these are listed, too. */
 export function TurnProgressDetails(props: TurnProgressDetailsProps) {
   let log!: HTMLDivElement
   let atEnd = true
-  // Depends on the last ID, not on the count: the log keeps only the newest entries, so their count can stay the same.
+  // Depend on the last entry's ID, not on the number of entries: the log keeps only the newest ones, so their number
+  // can stay the same.
   createEffect(
     on(
       () => props.turn.activities.at(-1)?.id,

@@ -3,7 +3,7 @@ import { onCleanup, untrack } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { createTaskMap } from '../lib/task-map.ts'
 
-/** Includes `sending_message`, the phase in which only the page knows of the turn. */
+/** Phases in which a turn is active. In `sending_message`, the main process does not know of the turn yet. */
 type ActiveTurnPhase =
   | 'sending_message'
   | Extract<
@@ -29,7 +29,10 @@ const agentTurnScopeKey = ({ kind, entityId }: AgentTurnScope): string => `${kin
 
 const TERMINAL_STATE_HIDE_DELAY_MS = 1800
 
-/** Stores the latest state of each turn that the main process reports. A finished turn is removed after a moment. */
+/**
+ * Stores the latest state of each turn that the main process reports. The state of a finished turn is removed after a
+ * moment.
+ */
 export function createAgentTurnRuntimeController() {
   const states = createTaskMap<AgentTurnRuntimeState>()
   const clearTimers = new Map<string, ReturnType<typeof setTimeout>>()

@@ -53,7 +53,7 @@ test('what changes during a write is on its way before the page ends', async () 
   const sent: unknown[] = []
   vi.spyOn(bridge.cache, 'writeJson').mockImplementation((_, value) => {
     sent.push(value)
-    // The page is closed before the response arrives.
+    // Never resolve, because the page is closed before the response arrives.
     return new Promise(() => {})
   })
   const name = createRoot(() => openDocument<string>({ key: 'name', parse: String, empty: '' }))

@@ -3,30 +3,30 @@ import { type Accessor, createSignal, getOwner, onCleanup, runWithOwner, untrack
 import { getBridge } from '../lib/bridge.ts'
 import { readLocalJson, writeLocalJson } from './json-cache.ts'
 
-/** Time until a failed write is retried. A full disk may have room by then. */
+/** Delay in milliseconds before a failed write is repeated. If the disk was full, the user may have freed some
+ * space by then. */
 const WRITE_AGAIN_MS = 10_000
 
 type Change<T> = (current: T) => T
 
 export interface LocalDocument<T> {
-  /** The content of the file with all changes since. Until the file has been read, the changes are applied to the empty
-   * value. */
+  /** The current value. Until the file has been read, this is the empty value with the changes made so far. */
   value: Accessor<T>
-  /** True if the file exists but cannot be read. Changes are not saved then. */
+  /** True if the file exists but cannot be read. Changes are not saved then, because that would overwrite the file. */
   isUnreadable: Accessor<boolean>
-  /** True if the last write failed. The latest changes exist only in the page. */
+  /** True if the last write has failed. The latest changes would then be lost when the page closes. */
   isUnsaved: Accessor<boolean>
-  /** Reads the file once. Further calls read it only after a failure. */
+  /** Reads the file, unless that has already succeeded. */
   load(): Promise<void>
-  /** Changes the value. A change made before the file has been read is applied to the file's content later. With
-   * `mayWaitMs`, the change is written after that time, together with all changes made until then. */
+  /** Changes the value and saves it. If the file has not been read yet, the change is applied again to the file's
+   * content. With `mayWaitMs`, saving is delayed, so that several changes are written together. */
   change(change: Change<T>, mayWaitMs?: number): void
-  /** Writes all pending changes now. Resolves to `true` if everything is on disk. */
+  /** Saves all changes now. Resolves to true if everything is on disk. */
   save(): Promise<boolean>
 }
 
-/** Save functions of all open documents, called before the page ends. Before a reload, only the first event can still
- * reach the main process. Before the window closes, only the second can. */
+/** Functions that save the open documents when the page closes. Both events are needed. Before a reload, only
+ * `beforeunload` is early enough to reach the main process. When the window closes, only `pagehide` is. */
 const saves = new Set<() => void>()
 for (const event of ['beforeunload', 'pagehide'])
   globalThis.window?.addEventListener(event, () => {
@@ -35,19 +35,20 @@ for (const event of ['beforeunload', 'pagehide'])
 
 interface Options<T> {
   key: string
-  /** Converts the content of the file, which is `null` if the file is missing. The empty value is used if this returns
-   * `null` or `undefined`. */
+  /** Converts the content of the file to the value. The content is `null` if the file does not exist. If `parse`
+   * returns `null` or `undefined`, the empty value is used. */
   parse: (stored: unknown) => T | null | undefined
   empty: T
-  /** Time without changes before the value is written. */
+  /** How long the value must stay unchanged before it is written, in milliseconds. */
   quietMs?: number
-  /** Writes the value. Also gets the current content of the file, if that is known. */
+  /** Writes the value to the file. `onDisk` is the current content of the file, or `undefined` if that is unknown.
+   * By default, the whole value is written as JSON. */
   write?: (key: string, value: T, onDisk: unknown) => Promise<boolean>
 }
 
-/** Opens a value that the page stores in one of its local files. Only the page writes this file. The document closes
- * together with its owner. Code that runs after the user has signed out then gets an empty document, and its changes
- * are ignored. */
+/** Opens a document: a value that the page keeps in memory and saves to a file on this machine. Nothing else may
+ * write to this file. The document is closed when its owner is disposed of, for example at the sign-out. Code that
+ * still uses the document afterwards gets the empty value, and its changes are ignored. */
 export function openDocument<T>({
   key,
   parse,
@@ -58,11 +59,12 @@ export function openDocument<T>({
   const [value, setValue] = createSignal<T>(empty)
   const [isUnreadable, setUnreadable] = createSignal(false)
   const [isUnsaved, setUnsaved] = createSignal(false)
-  /** Changes made before the file has been read. */
+  /** Changes that were made before the file was read. They are applied again to its content. */
   const early: Change<T>[] = []
-  /** The value that was last read or written. `undefined` after a failed write. */
+  /** The value that was last read or written. `undefined` after a failed write, so that the next attempt does not
+   * take the value for saved. */
   let saved: T | undefined
-  /** The content of the file. Parsing may skip some of it, so it can contain more than `saved`. */
+  /** The content of the file. It can contain more than `saved`, because `parse` may leave out some of it. */
   let onDisk: unknown
   let isRead = false
   let reading: Promise<void> | undefined
@@ -98,7 +100,7 @@ export function openDocument<T>({
     underway = next
     const isWritten = await writeValue(key, next, onDisk).catch(() => false)
     underway = undefined
-    // After a failed write, the content of the file is unknown.
+    // After a failed write, it is unknown what the file contains.
     saved = isWritten ? next : undefined
     onDisk = saved
     const hasFailed = !isWritten && getBridge() !== undefined
@@ -106,7 +108,8 @@ export function openDocument<T>({
     if (hasFailed && !isClosed) timer ??= setTimeout(save, WRITE_AGAIN_MS)
   })
 
-  /** Writes nothing while the file cannot be read, because that would overwrite unread content. */
+  /** Saves the value. If the file cannot be read, nothing is written: that would overwrite the content that the
+   * page does not know. */
   const save = async () => {
     clearTimeout(timer)
     timer = undefined
@@ -120,8 +123,8 @@ export function openDocument<T>({
     return isSaved()
   }
 
-  /** Saves when the page ends, without waiting for a write that is still running: the page would not see the end of it.
-   * The main process keeps writes in order. */
+  /** Saves the value when the page closes. If another write is running, this one is sent without waiting for it,
+   * because the page would be gone by then. The main process executes the writes in order. */
   const saveLast = () => {
     const last = untrack(value)
     if (underway === undefined) void save()
@@ -160,7 +163,8 @@ export function openDocument<T>({
   }
 }
 
-/** Documents of one kind. Each is opened when it is first requested, and all are closed together. */
+/** Manages several documents of the same kind, such as one for each task. A document is opened when it is first
+ * requested. All of them are closed together. */
 export function openDocuments<T>(optionsOf: (id: string) => Options<T>) {
   const opened = new Map<string, LocalDocument<T>>()
   const owner = getOwner()

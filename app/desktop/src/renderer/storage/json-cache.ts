@@ -1,7 +1,7 @@
 import { getBridge } from '../lib/bridge.ts'
 
-/** Reads one of the page's own files. The parser gets `null` for a missing file and decides which content to keep. If
- * it returns `null` or `undefined`, the fallback is used. */
+/** Reads a JSON file that the page has written. `parser` checks the content, which is `null` if the file does not
+ * exist. If `parser` returns `null` or `undefined`, the result is `fallback`. */
 export async function readLocalJson<T>(
   key: string,
   parser: (value: unknown) => T | null | undefined,
@@ -16,8 +16,8 @@ export async function readLocalJson<T>(
 export const writeLocalJson = async (key: string, value: unknown): Promise<boolean> =>
   (await getBridge()?.cache.writeJson(key, value)) ?? false
 
-/** Writes only the end of a list, from the first record that differs from the file. Writes the whole list if its file
- * is missing. */
+/** Saves a list that mostly grows at its end. Writes only the part from the first record that has changed, because
+ * conversations can be long. If the file does not exist, writes the whole list. */
 export async function writeLocalList(
   key: string,
   list: readonly unknown[],
@@ -34,9 +34,9 @@ export async function writeLocalList(
 export const deleteLocalJson = async (key: string): Promise<boolean> =>
   (await getBridge()?.cache.deleteJson(key)) ?? false
 
-/** Returns the key of a file that belongs to one user. */
+/** Returns the key of a file with data of one user. Each user has a folder of their own. */
 export const userLocalKey = (userId: string, ...parts: string[]): string =>
   ['users', userId || 'anonymous', ...parts].map(cacheSafe).join('/')
 
-/** Replaces the characters that a segment of a key must not contain. */
+/** Replaces the characters that are not allowed in a part of a key. */
 export const cacheSafe = (value: string): string => value.replace(/[^A-Za-z0-9._=-]+/g, '_')

@@ -1,16 +1,16 @@
 import { readLocalJson, writeLocalJson } from './json-cache.ts'
 
-/** The first pages of a cloud list as they were last loaded. Shown until the service has responded. */
+/** A list from the cloud as it was last loaded. It is shown until the cloud has responded. */
 interface ListCacheEntry<Item> {
-  /** The search text that the list was loaded with. */
+  /** The search text for which the list was loaded. */
   query: string
   items: Item[]
   nextCursor: string | null
   fetchedAt: string
 }
 
-/** Resolves to `null` if there is no entry for this search. Several searches can share a file, since a file name cannot
- * contain every text. */
+/** Reads a cached list. Resolves to `null` if nothing is cached for this search text. The text must be compared,
+ * because two searches can have the same file: special characters are replaced in file names. */
 export const readListCache = <Item extends { id: string }>(
   key: string,
   query: string,
@@ -23,7 +23,7 @@ export const writeListCache = <Item>(
   entry: Omit<ListCacheEntry<Item>, 'fetchedAt'>,
 ): Promise<boolean> => writeLocalJson(key, { ...entry, fetchedAt: new Date().toISOString() })
 
-/** Returns the file name of a list, or of a search in that list. */
+/** Returns the name of the file in which a list is cached. The results of each search have a file of their own. */
 export const listFileName = (list: string, query: string): string =>
   query ? `${list}.search-${query}.json` : `${list}.json`
 
@@ -44,7 +44,7 @@ function parseListCache<Item extends { id: string }>(
   }
 }
 
-/** Replaces values that are missing or have the wrong type with those of the blank record. */
+/** Replaces fields that are missing or have the wrong type with those of `blank`. */
 function fillIn<Item extends object>(kept: Item, blank = {} as Item): Item {
   const record = { ...blank, ...kept }
   for (const name of Object.keys(blank) as (keyof Item)[])

@@ -1,16 +1,17 @@
 import { isRecord } from '@quillmere/domain/checks'
 import { ofTask } from '../lib/task-map.ts'
 
-/** By task id. */
+/** Data about tasks, by task ID. */
 export type TaskRecords<T> = Readonly<Record<string, T>>
 
-/** Records that this version cannot parse. A newer version that shares the home folder may have written them, so they
- * stay in the file but are never shown. */
+/** Records that this version cannot parse, because a newer version has written them to the same data folder. They
+ * are never shown, but stay in the file, so that the newer version finds them again. */
 const foreign = new WeakSet<object>()
 
 export const isForeign = (record: object): boolean => foreign.has(record)
 
-/** Parses the records of a stored file. Skips a record that is stored under another task's id. */
+/** Parses the content of a file with data about tasks. An entry whose key differs from the task ID in its data is
+ * left out. */
 export function parseTaskRecords<T extends { taskId: string }>(
   stored: Record<string, unknown>,
   parse: (value: unknown) => T | undefined,

@@ -1,6 +1,6 @@
 import type { QueuedTaskRequest } from './records.ts'
 
-/** Preview of a queued prompt in the composer. */
+/** A queued prompt, as listed above the composer. */
 export interface QueuedRequestPreview {
   id: string
   summary: string

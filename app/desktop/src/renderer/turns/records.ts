@@ -5,52 +5,55 @@ import type { GitChangeSnapshot, TaskFileDiff } from '@quillmere/domain/workspac
 export type TaskTurnPhase =
   'sending_message' | 'starting_runtime' | 'waiting_response' | 'streaming_response' | 'stopping' | 'stalled'
 
-/** The running turn of a task's prompt. The record is deleted when the turn ends. */
+/** The running turn of a task: the agent's work on one prompt. The record is deleted when the turn ends. */
 export interface TaskTurnState {
   taskId: string
   /** Id of the prompt. */
   runId: string
   phase: TaskTurnPhase
-  /** Start time according to `awakeNow`. */
+  /** Start time as returned by `awakeNow`, a clock that stops while the machine sleeps. */
   startedAt: number
   threadId?: string
 }
 
-/** Rules and language of the project and workflow, sent with each prompt. */
+/** The team's instructions for agents in this project and workflow, and the project's language. They are sent with each
+ * prompt. */
 export interface TaskPromptContext {
   projectRules: string
   projectPreferredLanguage: string
   workflowRules: string
 }
 
-/** Identifies the remote command of a prompt, so that its result can be reported. */
+/** Identifies the remote command (a prompt sent from another device) that created a prompt, so that its result can be
+ * reported to the cloud. */
 export interface RemoteCommandDispatch {
   remoteCommandId: string
   claimToken: string
   clientCommandId: string
   /** Missing in the data of older versions. */
   taskId?: string
-  /** State of the start's confirmation by the cloud. `asked`: the cloud was asked, but its response may have been
-   * lost. */
+  /** Whether the cloud has confirmed the start of the remote command. `asked`: the request was sent, but its response
+   * may have been lost. */
   start?: 'asked' | 'confirmed'
 }
 
-/** Options of a single prompt. */
+/** Options for sending a single prompt. */
 export interface TaskPromptOptions {
   composerText?: string
-  /** Text that the conversation shows as the user's message. */
+  /** Text that the conversation shows as the user's message. The agent may receive a longer one. */
   visibleBody?: string
   runtimePrompt?: string
   attachments?: ImageAttachment[]
-  /** False to leave out the context of a paused Git operation, which is otherwise put before the prompt. */
+  /** If a Git operation such as a merge is paused, its state is described before the prompt. False leaves the
+   * description out. */
   includeGitOperationContext?: boolean
   remoteCommand?: RemoteCommandDispatch
-  /** `held`: the prompt is sent only when the user says so. */
+  /** `held`: the prompt stays in the queue until the user sends it. */
   state?: 'held'
 }
 
-/** A prompt with everything that is needed to send it, even if its task is no longer shown. Stored on disk until its
- * turn has ended. */
+/** A prompt with everything that is needed to send it, even if the user has opened another task meanwhile. Stored on
+ * disk until its turn has ended. */
 export interface QueuedTaskRequest {
   id: string
   createdAt: string
@@ -62,30 +65,31 @@ export interface QueuedTaskRequest {
   includeGitOperationContext: boolean
   context: TaskPromptContext
   remoteCommand?: RemoteCommandDispatch
-  /** `waiting`: sent after the prompts before it. `held`: sent only when the user says so. `replaced`: the user has
-   * stopped the previous turn, and only a later prompt is sent; this one is discarded when that turn has ended.
-   * `asked`: an agent may have received the prompt. */
+  /** `waiting`: sent after the prompts before it. `held`: stays in the queue until the user sends it. `replaced`: the
+   * user has stopped the running turn while several prompts were waiting. Only the last of them is sent, and this one
+   * is discarded when the turn has ended. `asked`: the prompt was passed to the main process, so an agent may have
+   * received it. */
   state: 'waiting' | 'held' | 'replaced' | 'asked'
-  /** Id of the window that wrote or resumed the prompt. The main process knows the prompt's turn as long as this window
-   * is open. */
+  /** ID of the window that queued the prompt or last resumed it. It stays the same when the page is reloaded. While
+   * this window is open, the main process still knows the prompt's turn. */
   window?: string
-  /** True if the model is paid from the user's balance. */
+  /** True if the model's cost is charged to the user's Quillmere balance. */
   isBilled?: boolean
-  /** Number of page loads that have resumed the prompt. */
+  /** How often the prompt was queued again after the page was reloaded. The number of attempts is limited. */
   tries?: number
-  /** Snapshot of the worktree before the turn. */
+  /** State of the worktree's files before the turn, from which the changes of the turn are calculated. */
   baseline?: GitChangeSnapshot
 }
 
-/** State of loading a task's messages from the cloud. */
+/** Progress of loading a task's older messages from the cloud. */
 export interface TaskMessagePageState {
   loadingOlder?: boolean
-  /** Cursor of the next older messages. `null` at the beginning of the conversation. */
+  /** Cursor of the next older page. `null` if the beginning of the conversation is loaded. */
   nextCursor?: string | null
 }
 
-/** The file diff in the overview. `diff` is the last loaded one, which may belong to another file. `loading` and
- * `error` belong to `filePath`. */
+/** State of the file diff in the overview. `loading` and `error` belong to `filePath`. `diff` is the last loaded diff,
+ * which belongs to the previous file while the next one is loading. */
 export interface OpenFileDiff {
   filePath?: string
   diff?: TaskFileDiff

@@ -15,7 +15,10 @@ export type TaskWorkspaceBindings = TaskRecords<TaskWorkspaceBinding>
 export const taskWorkspaceBindingsCacheKey = (userId: string): string =>
   userLocalKey(userId, 'task-workspace-bindings.json')
 
-/** Returns `undefined` if the content is not that of a bindings file. */
+/**
+ * Parses the file that stores the bindings. A binding is the record of a task's worktree, branch and agent on this
+ * machine. Returns `undefined` if the content is not that of such a file.
+ */
 export const parseTaskWorkspaceBindings = (stored: unknown): TaskWorkspaceBindings | undefined =>
   isRecord(stored) ? parseTaskRecords(stored, normalizeTaskWorkspaceBinding) : undefined
 
@@ -45,7 +48,10 @@ const isBinding = record({
   updatedAt: text,
 }) as (value: unknown) => value is TaskWorkspaceBinding
 
-/** Checks a stored binding and adds missing values. Fields of newer versions are kept. */
+/**
+ * Checks a stored binding (the record of a task's worktree and agent) and adds missing values. Fields that only newer
+ * versions know are kept. Returns `undefined` if the binding is invalid.
+ */
 export function normalizeTaskWorkspaceBinding(value: unknown): TaskWorkspaceBinding | undefined {
   if (!isBinding(value)) return
   const location = normalizeStoredLocation(value.location)
@@ -63,8 +69,8 @@ export function normalizeTaskWorkspaceBinding(value: unknown): TaskWorkspaceBind
 }
 
 /**
- * Returns the stored selection. A selection in an older format is replaced by the one that matches the model's name and
- * thinking level.
+ * Returns the model that the task's agent uses. If the stored choice has an older format, the model is found by its
+ * name and thinking level.
  */
 function storedSelection({ model, thinkingLevel }: TaskWorkspaceBinding, selection: unknown) {
   const stored = normalizeAgentSelectionV2(selection)
@@ -73,7 +79,10 @@ function storedSelection({ model, thinkingLevel }: TaskWorkspaceBinding, selecti
   return derived.ok ? derived.selection : undefined
 }
 
-/** Stricter than the main process, which adds what a new workspace leaves out. */
+/**
+ * Returns the stored location of a worktree, or `undefined` if it is invalid. The main process is less strict: it adds
+ * what the location of a new worktree lacks.
+ */
 function normalizeStoredLocation(value: unknown): WorkspaceLocation | undefined {
   if (value === undefined) return { kind: 'local' }
   if (!isRecord(value)) return

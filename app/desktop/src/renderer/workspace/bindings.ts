@@ -12,11 +12,14 @@ import {
 } from './bindings-file.ts'
 
 interface TaskWorkspaceBindingsController {
-  /** Bindings of the signed-in user, by task ID. */
+  /**
+   * The signed-in user's bindings, by task ID. A binding is the record of a task's worktree, branch and agent on this
+   * machine.
+   */
   bindings: Accessor<TaskWorkspaceBindings>
-  /** Loads the user's file, unless it is loaded already. */
+  /** Reads the bindings from disk, unless that has been done already. */
   loadForCurrentUser(): Promise<void>
-  /** Returns a task's binding, with a model that its agent still offers. */
+  /** Returns a task's binding. If its model is no longer offered, the binding contains a replacement. */
   bindingForTask(taskId: string): TaskWorkspaceBinding | undefined
   setBinding(binding: TaskWorkspaceBinding): void
   removeBinding(taskId: string): void
@@ -40,7 +43,7 @@ export function createTaskWorkspaceBindingsController(
     try {
       await file.load()
     } catch (error) {
-      // The file is not overwritten: a later change reads it first.
+      // The file stays as it is. The next change tries to read it again before it writes.
       log('error', 'task_bindings_load_failed', { userId, message: messageOf(error) })
     }
   }
@@ -63,7 +66,7 @@ export function createTaskWorkspaceBindingsController(
       const binding = knownOfTask(file.value(), taskId)
       const model = binding && migratedChoice(binding, models())
       if (!model) return binding
-      // Another agent cannot resume the previous agent's thread.
+      // Forget the thread (the previous agent's own record of the conversation): another agent cannot continue it.
       return { ...binding, ...model.legacy, selection: model.selection, codexThreadId: undefined }
     },
     setBinding(binding) {

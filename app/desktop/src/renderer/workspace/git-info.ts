@@ -11,27 +11,39 @@ import { messageOf } from '../lib/log.ts'
 import { createTaskMap } from '../lib/task-map.ts'
 import { t } from '../text/t.ts'
 
-/** The task, worktree and branches to which a request refers. */
+/** What a request for Git information is about: the task, its worktree and the branches. */
 interface TaskGitInfoContext {
   task: Task
   binding?: TaskWorkspaceBinding
-  /** The branch that the task is compared with. */
+  /** The remote branch with which the task's branch is compared. */
   targetBranch: string
-  /** Repository URL from the project's settings. */
+  /**
+   * Address of the project's repository, as entered in its settings. If the worktree belongs to another one, the user
+   * gets a warning.
+   */
   repositoryUrl?: string
 }
 
 interface TaskGitInfoController {
-  /** By task ID. */
+  /** Latest Git information about each task's worktree, by task ID. */
   items: Accessor<Readonly<Record<string, TaskGitInfo>>>
   infoFor(context: TaskGitInfoContext): TaskGitInfo
   contextKey(context: TaskGitInfoContext): string
-  /** Announces a new context: from now on, only responses for this context are stored. Returns its key. */
+  /**
+   * Called when the task's context (its worktree and branches) changes. Until the Git information for the new context
+   * has arrived, requests for any other context are ignored. Returns a key that identifies the context.
+   */
   beginContextRefresh(context: TaskGitInfoContext): string
-  /** Withdraws the announced context, so that responses for other contexts are stored again. */
+  /**
+   * Ends the wait for the new context that `beginContextRefresh` has started. Requests for other contexts are accepted
+   * again.
+   */
   endContextRefresh(taskId: string): void
   contextPendingForTask(taskId: string): boolean
-  /** Resolves to `undefined` if the response is stale. */
+  /**
+   * Asks Git for new information and stores it. Resolves to `undefined` if the result was ignored, because there is a
+   * newer request or the worktree has changed meanwhile.
+   */
   refresh(
     context: TaskGitInfoContext,
     options?: { settleContext?: boolean },
@@ -41,13 +53,13 @@ interface TaskGitInfoController {
 
 interface Options {
   readGitInfo: (request: TaskGitInfoRequest) => Promise<TaskGitInfo> | undefined
-  /** Called for each response from Git, never for an empty record. */
+  /** Called after each successful Git query. */
   onGitInfoResolved?: (resolved: TaskGitInfoContext & { gitInfo: TaskGitInfo }) => void
 }
 
 /**
- * Stores the latest Git information about each task's branch. A response to an older request, or about a workspace that
- * has changed since, never replaces a newer one.
+ * Stores the latest Git information about each task's worktree. Responses can arrive in the wrong order. An older one
+ * never replaces a newer one, and a response about a previous worktree or branch is ignored.
  */
 export function createTaskGitInfoController({
   readGitInfo,
@@ -55,10 +67,16 @@ export function createTaskGitInfoController({
 }: Options): TaskGitInfoController {
   const infoByTask = createTaskMap<TaskGitInfo>()
   const pendingContextByTask = createTaskMap<string>()
-  /** Context whose response may still be stored, by task. */
+  /**
+   * Key of the context (worktree and branches) of the latest request, by task ID. Responses for other contexts are
+   * ignored.
+   */
   const latestContextByTask = new Map<string, string>()
   const latestRequestIdByTask = new Map<string, number>()
-  /** Context whose response ends the pending state, by task. */
+  /**
+   * Key of the context for which the wait that `beginContextRefresh` has started may end, by task ID. The wait ends
+   * when a response for this context arrives.
+   */
   const settlingContextByTask = new Map<string, string>()
 
   const pendingContext = (taskId: string) => untrack(() => pendingContextByTask.get(taskId))
@@ -71,7 +89,8 @@ export function createTaskGitInfoController({
   async function refresh(context: TaskGitInfoContext, { settleContext = false } = {}) {
     const { task, binding } = context
     const key = taskGitInfoContextKey(context)
-    // This request would only make the response for the pending context stale.
+    // The task is waiting for information about another context. Do not start this request: the awaited response would
+    // no longer be the latest and would be ignored.
     if ((pendingContext(task.id) ?? key) !== key) return
     latestContextByTask.set(task.id, key)
     if (settleContext) settlingContextByTask.set(task.id, key)
@@ -81,7 +100,7 @@ export function createTaskGitInfoController({
     const answer =
       binding &&
       (await read(context, binding).catch((error) => {
-        // The main process has already logged the error.
+        // The main process has already logged this error, so only prepare it for the user.
         failure = readGitFailure(messageOf(error)).sentence
       }))
     const isCurrent =
@@ -91,7 +110,8 @@ export function createTaskGitInfoController({
     const gitInfo = answer ?? withoutAnswer(context, failure)
     batch(() => {
       infoByTask.set(task.id, gitInfo)
-      // End the pending state, even if this request has replaced the one that was to end it.
+      // End the wait for the new context. This also applies if the response belongs to a later request than the
+      // awaited one, because the context is the same.
       if (settlingContextByTask.get(task.id) === key) pendingContextByTask.delete(task.id)
     })
     if (answer) onGitInfoResolved?.({ ...context, gitInfo })
@@ -105,8 +125,9 @@ export function createTaskGitInfoController({
   }
 
   /**
-   * Used when Git does not respond. If a host is unreachable for a moment, it must not look as if everything were
-   * committed and pushed.
+   * Returns the Git information that is shown if Git does not respond. If possible, that is the last known
+   * information: while a host is unreachable for a moment, the task must not look as if everything were committed and
+   * pushed.
    */
   function withoutAnswer({ task, binding, targetBranch }: TaskGitInfoContext, failure: string): TaskGitInfo {
     const last = untrack(() => infoByTask.get(task.id))
@@ -142,7 +163,7 @@ export function createTaskGitInfoController({
   }
 }
 
-/** Contains everything that can change the response. */
+/** Returns a key that contains everything on which the Git information depends. */
 const taskGitInfoContextKey = ({ task, binding, targetBranch, repositoryUrl }: TaskGitInfoContext): string =>
   JSON.stringify([
     task.id,

@@ -10,14 +10,17 @@ import {
 } from '../conversation/timeline.ts'
 
 /**
- * Maximum length of an error message. Hooks print the whole output of their tools, and the reason is usually at the
- * end.
+ * Maximum length of an error message that the agent gets. Git hooks print the whole output of their tools. The end is
+ * kept, because the reason is usually there.
  */
 const MAX_FAILURE_LENGTH = 4000
 
 const lines = (...parts: string[]): string => parts.join('\n')
 
-/** Returns the text that the agent receives for a prompt from the composer. */
+/**
+ * Returns the text that the agent gets for a prompt from the composer: the user's text and the paths of the attached
+ * images.
+ */
 export function buildTaskRuntimePrompt(
   text: string,
   attachments: readonly ImageAttachment[],
@@ -52,7 +55,10 @@ const describeOperation = (
     : ['- No conflicted files reported by Git.']),
 ]
 
-/** Describes a paused Git operation for the agent. Empty if there is none. */
+/**
+ * Returns a text that tells the agent about a Git operation that has stopped, such as a rebase with conflicts. Returns
+ * an empty string if there is none.
+ */
 export function buildGitOperationRuntimeContext(gitInfo: TaskGitInfo): string {
   const state = gitInfo.operationState
   if (!state) return ''
@@ -65,11 +71,11 @@ export function buildGitOperationRuntimeContext(gitInfo: TaskGitInfo): string {
 }
 
 /**
- * Describes the Git operation that failed right before the user's prompt, which may only say "Fix that". Empty if there
- * is none.
+ * Returns a text that tells the agent about the Git operation that has failed right before the user's prompt, because
+ * the prompt may only say "Fix that". Returns an empty string if there was none.
  */
 export function buildFailedOperationContext(before: readonly TaskTimelineItem[]): string {
-  // Skip prompts that never reached the agent: they have not told it about the failure either.
+  // Skip prompts that the agent never received: they have not told it about the failure either, so this prompt has to.
   const last = before.findLast((item) =>
     isTaskChatMessage(item) ? !item.unheard : isTaskOperationMessage(item),
   )

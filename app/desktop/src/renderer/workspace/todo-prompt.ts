@@ -10,8 +10,8 @@ interface CheckTodoPromptInput {
 }
 
 /**
- * Returns a prompt that asks the agent to compare a todo with the worktree. The agent may change nothing but the todo's
- * status.
+ * Returns a prompt that asks the agent whether the worktree already contains what a todo describes. The agent may
+ * change nothing except the todo's status.
  */
 export function buildCheckTodoImplementationPrompt(input: CheckTodoPromptInput): string {
   const { todo } = input

@@ -9,14 +9,14 @@ interface SyncWikiPromptInput {
   workingBranch: string
   baseBranch: string
   repositoryUrl: string
-  /** The task's chat, oldest first. */
+  /** The latest messages of the task's conversation, oldest first. */
   recentMessages: readonly Pick<TaskMessage, 'role' | 'author' | 'createdAt' | 'body'>[]
 }
 
 const MAX_MESSAGES = 24
 const MAX_BODY_LENGTH = 2400
 
-/** Returns a prompt that asks the task's agent to update the project wiki. */
+/** Returns a prompt that asks the task's agent to update the project's wiki. */
 export const buildSyncWikiPrompt = (input: SyncWikiPromptInput): string =>
   `Sync the project wiki for this Quillmere task.
 

@@ -11,21 +11,23 @@ import { withProxyPath } from '../../workspace/setup/paths.ts'
 import type { AppStore } from '../app-store.ts'
 import { gitUserName } from '../session.ts'
 
-/** A task whose workspace setup has started. */
+/** A task whose worktree is being set up, or whose setup has failed. */
 export interface TaskAttempt {
   task: Task
-  /** Identifies the location, directory and branch that were validated for the task, as the user requested them. */
+  /** Identifies the machine, directory and branch that the user requested for the task. If the next attempt has the
+   * same key, the branch is not validated again. */
   workspaceKey: string
 }
 
 interface Steps {
   onProgress: (message: string) => void
-  /** The task that an earlier submit of the same dialog created before its setup failed. */
+  /** The task that an earlier submit of this dialog created. Set if only the setup of its worktree failed. */
   unfinished?: TaskAttempt
   onSetup: (attempt: TaskAttempt) => void
 }
 
-/** Creates a task and its worktree. Everything that can be validated is validated before the cloud creates the task. */
+/** Creates a task in the cloud and a worktree for it. All input that can be checked is checked first, so that a
+ * mistake does not leave a task without a worktree. */
 export async function createTaskWithWorkspace(
   app: AppStore,
   values: TaskFormValues,
@@ -49,7 +51,8 @@ export async function createTaskWithWorkspace(
   })
   if (!detected.ok || !detected.setupMode)
     throw new Error(detected.error || 'Workspace directory detection failed.')
-  // Without this check, a new clone would silently start at its default branch if the source branch is missing.
+  // Check that the source branch exists: if it is missing, a new clone would silently start at the repository's
+  // default branch.
   if (detected.setupMode === 'managed-clone') {
     const { branches } = await bridge.listProjectRemoteBranches({ repositoryUrl: project.repositoryUrl })
     if (branches.length && !branches.includes(`origin/${sourceBranch}`))
@@ -80,7 +83,7 @@ export async function createTaskWithWorkspace(
   const workspaceKey = JSON.stringify([setup.location, detected.path, setup.workingBranch])
   let { workingBranch } = setup
   if (unfinished?.workspaceKey === workspaceKey) {
-    // The first attempt has already created this branch.
+    // The first attempt has already created this branch, so validating it would fail.
     workingBranch = unfinished.task.workingBranch
   } else if (!unfinished || detected.setupMode === 'existing-repo') {
     onProgress('Validating Git repository and branch...')
@@ -98,8 +101,8 @@ export async function createTaskWithWorkspace(
   const { id: taskId, projectId, workflowId } = task
   const location = await withProxyPath(workspace.location, projectId, taskId)
   const request = { ...setup, taskId, projectId, workflowId, workingBranch, location, isNew: true as const }
-  // Stored before the setup starts: if the setup fails or the application exits, the task is repaired from this
-  // binding.
+  // Store the binding (the record of the task's worktree and branch) before the setup starts. If the setup fails or
+  // the application exits, the task is repaired from this record.
   app.setTaskWorkspaceBinding(unfinishedBinding(request), { refreshGitInfo: false })
   onSetup({ task, workspaceKey })
   const { ok, taskBinding, error } = await bridge.setupTask(request)

@@ -15,8 +15,8 @@ import { gitUserName } from '../session.ts'
 
 type Workspace = NonNullable<TaskFormValues['workspace']>
 
-/** Moves an edited task's worktree to the directory and the branch that the dialog names. Returns the task's resulting
- * binding. */
+/** Moves a task to the directory and branch that the user entered in the edit dialog. Returns the task's new
+ * binding (the record of its worktree and branch). */
 export async function moveTaskWorkspace(
   app: Pick<AppStore, 'workspaceBindings' | 'isTaskTurnRunningForTask' | 'projects' | 'session'>,
   task: Task,
@@ -28,7 +28,7 @@ export async function moveTaskWorkspace(
   if (app.isTaskTurnRunningForTask(task.id) || worktreeJobOf(task.id))
     throw new Error(t('taskRunningEditBlocked'))
   const binding = await chooseWorktree(app, task, workspace, previous, onProgress)
-  // A broken worktree is switched to its branch when it is repaired.
+  // Switch the branch only if the worktree is in order. A broken one is switched when it is repaired.
   const isThere = binding.workingBranch === task.workingBranch || binding.setupStatus !== 'ready'
   if (!isOtherBranch || isThere) return binding
   onProgress(`Checking out ${task.workingBranch}...`)
@@ -64,7 +64,8 @@ async function chooseWorktree(
     setupStatus: 'ready',
     updatedAt: new Date().toISOString(),
   })
-  // If only the title or another text changed, neither Git nor the SSH host is needed.
+  // If the directory stays the same, skip the checks below. The user can then change a title even while the SSH host
+  // is unreachable.
   if (!workspaceBindingChanged(previous, movedTo(chosen))) return previous
 
   onProgress('Validating workspace directory...')
@@ -88,7 +89,8 @@ async function chooseWorktree(
 
   onProgress('Validating workspace binding...')
   const checked = await bridge.validateTask({
-    // An empty branch makes the check require that the newly chosen worktree is on a branch of its own.
+    // Leave the branch empty: `validateTask` then requires that the chosen worktree has a branch of its own checked
+    // out.
     taskBinding: { ...candidate, workingBranch: '' },
     repositoryUrl: project.repositoryUrl,
     targetBranch: task.sourceBranch || candidate.baseBranch,
@@ -98,8 +100,8 @@ async function chooseWorktree(
   return checked.taskBinding
 }
 
-/** Creates a separate worktree if the user chose their main checkout, as for a new task. The checkout itself stays
- * untouched. */
+/** Called if the user has chosen the main checkout of a repository. The task gets a worktree of its own, like a new
+ * task, and the checkout stays untouched. */
 async function makeWorktreeBeside(
   app: Pick<AppStore, 'session' | 'projects'>,
   task: Task,
@@ -131,7 +133,8 @@ async function makeWorktreeBeside(
   return keepChoices(made.taskBinding, previous)
 }
 
-/** Returns the new location. A workspace on an SSH host keeps its local proxy directory. */
+/** Returns the machine and directory that the user chose. For an SSH host, keeps the local placeholder folder that
+ * the task already has. */
 async function editedWorkspaceLocation(
   { location: before, projectId, taskId }: TaskWorkspaceBinding,
   workspace: Workspace,

@@ -11,7 +11,7 @@ import type { PromptController } from '../prompts/prompt-controller.ts'
 import { gitUserName } from '../session.ts'
 import { destroyQuestion, runAction } from './run-action.ts'
 
-/** Actions of the project column and the project dialog. */
+/** Returns the actions of the project column and the project dialog. */
 export function createProjectActions(app: AppStore, { leave }: Pick<PromptController, 'leave'>) {
   const { session, menus, cardMotion, projects } = app
   const dialog = app.dialogs.project
@@ -40,7 +40,8 @@ export function createProjectActions(app: AppStore, { leave }: Pick<PromptContro
     if (isSaved && !editing) app.screens.close()
   }
 
-  /** Creates the first commit of an empty repository before the cloud creates the project. */
+  /** Creates the first commit if the repository is empty. Called before the project is created in the cloud,
+   * because a task's branch needs a commit to start from. */
   async function prepareRepository({ repositoryUrl, name }: ProjectInput): Promise<void> {
     const signedIn = session.authSession()
     const bridge = getBridge()

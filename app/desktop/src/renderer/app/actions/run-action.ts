@@ -3,15 +3,16 @@ import { messageOf } from '../../lib/log.ts'
 import { t } from '../../text/t.ts'
 import { ask, type Question } from '../../ui/question.ts'
 
-/** The confirmation shown before a project, workflow or task is destroyed. */
+/** Returns the confirmation that is shown before a project, workflow or task is destroyed. */
 export const destroyQuestion = (text: string): Question => ({
   text: `${text}\n\n${t('destroyKeepsFiles')}`,
   confirmLabel: t('destroy'),
   isDestructive: true,
 })
 
-/** Runs an action from a card's menu, after the user has confirmed its question, if any. If the action fails, the
- * column shows the reason until the next action. If the record no longer exists, its card is removed. */
+/** Runs an action that the user chose in a card's menu. If the action has a `question`, the user must confirm it
+ * first. If the action fails, the column shows the error until the next action. If the project, workflow or task no
+ * longer exists in the cloud, its card is removed. */
 export async function runAction<Item extends { id: string }>(
   column: { items: () => Item[]; setError: (message: string) => void; drop: (id: string) => void },
   record: Item,

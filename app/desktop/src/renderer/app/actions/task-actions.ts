@@ -10,7 +10,8 @@ import type { PromptController } from '../prompts/prompt-controller.ts'
 import { destroyQuestion, runAction } from './run-action.ts'
 import { findUnpushedWork } from './unpushed-work.ts'
 
-/** Actions of a task card's menu. Only those that close or destroy the task stop its running turn. */
+/** Returns the actions of a task card's menu. Only the actions that close or destroy the task stop its running
+ * agent. */
 export function createTaskActions(app: AppStore, { leave }: Pick<PromptController, 'leave'>) {
   const { menus, cardMotion, tasks } = app
 
@@ -27,7 +28,8 @@ export function createTaskActions(app: AppStore, { leave }: Pick<PromptControlle
     text: t(text, { name: task.title }),
     confirmLabel: t(labelKey),
   })
-  /** Adds a warning if the task has unpushed work or commands that are still running, such as a dev server in use. */
+  /** Returns the confirmation for closing a task. It contains a warning if the task has unpushed work, or if shell
+   * commands that its agent started are still running, such as a dev server. */
   const askedToClose = (text: TextKey, labelKey: TextKey) => async (task: Task) => {
     const question = asked(text, labelKey)(task)
     const [unpushed, hasCommands] = await Promise.all([
@@ -45,12 +47,13 @@ export function createTaskActions(app: AppStore, { leave }: Pick<PromptControlle
   const change = (operation: 'review' | 'archive' | 'finish' | 'restore') => async (task: Task) => {
     const changed = await tasks[operation](task)
     if (!changed) return
-    // Queued prompts keep their own copy of the task, which is used when the lists do not show the task.
+    // Each queued prompt has a copy of its task, which is used while the task lists do not contain the task. Update
+    // these copies.
     app.requestQueue.mark((request) => request.task.id === task.id, { task: changed })
     cardMotion.mark('task', changed.id, operation)
     if (isOpenTaskStatus(changed.status)) return void getBridge()?.work.reopen(task.id)
     app.reviewNotices.clear(task.id)
-    // The screen of a closed task has no controls to stop processes that its agent has left running.
+    // Stop the processes that the agent has left running: the screen of a closed task has no controls for that.
     void getBridge()?.work.close(task.id)
   }
 

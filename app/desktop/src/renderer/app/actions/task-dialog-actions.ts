@@ -18,15 +18,16 @@ import { moveTaskWorkspace } from './move-workspace.ts'
 import { createRemoteBranches } from './remote-branches.ts'
 import { findWorkLeftBehind } from './unpushed-work.ts'
 
-/** State and actions of the task dialog. */
+/** Creates the state and the actions of the task dialog. */
 export function createTaskDialogActions(app: AppStore) {
   const { menus, cardMotion, layout, projects, workflows, tasks, workspaceBindings } = app
   const dialog = app.dialogs.task
   const [taskCreateProgressMessage, setProgress] = createSignal('')
   const branches = createRemoteBranches(dialog.setError)
-  /** Id of the task that the current submit has created and whose worktree is being set up. */
+  /** ID of the new task whose worktree is being set up. Empty if there is none. */
   const [settingUp, setSettingUp] = createSignal('')
-  /** Task created by a submit whose workspace setup failed. The next submit reuses it. */
+  /** The task of the last submit, if the setup of its worktree failed. The next submit uses this task instead of
+   * creating another one. */
   let unfinished: TaskAttempt | undefined
 
   const reusable = (kind: 'local' | 'ssh') =>
@@ -57,7 +58,7 @@ export function createTaskDialogActions(app: AppStore) {
     unfinished = undefined
     setSettingUp('')
     dialog.show(task)
-    // Errors are ignored here: saving loads the details again and shows the error.
+    // Ignore errors here: saving loads the details again and then shows the error.
     if (task) dialog.renew(tasks.getDetails).catch(() => {})
     void loadTaskRemoteBranches()
   }
@@ -78,8 +79,8 @@ export function createTaskDialogActions(app: AppStore) {
   /** True while the dialog edits this task. */
   const isEditing = ({ id }: Task) => dialog.open() && dialog.editing()?.id === id
 
-  /** Asks whether to save an edited task, and before that whether to push commits that a move would leave behind.
-   * Returns `undefined` if the user cancels or closes the dialog. */
+  /** Asks whether to save an edited task. If the task moves to another directory and would leave unpushed commits
+   * behind, asks before that whether to push them. Returns `undefined` if the user cancels or closes the dialog. */
   async function askToSave(
     task: Task,
     { workspace }: TaskFormValues,
@@ -124,7 +125,8 @@ export function createTaskDialogActions(app: AppStore) {
     const { workspace, workingBranch = task.workingBranch, trackingBranch = task.trackingBranch } = values
     const input = taskInputOf({ ...values, workingBranch, trackingBranch })
     const previous = workspaceBindings.bindingForTask(task.id)
-    // Move the worktree before saving: the task's branch follows that of its worktree.
+    // Move the worktree before saving the task, because the cloud must store the branch that the worktree has
+    // afterwards.
     const binding = await moveTaskWorkspace(app, { ...task, ...input }, workspace, {
       isOtherBranch: workingBranch !== task.workingBranch,
       onProgress: setProgress,
@@ -147,7 +149,7 @@ export function createTaskDialogActions(app: AppStore) {
       if (agreed.pushFirst && isWanted()) await push(dialog.editing()!)
       if (isWanted()) await edit(dialog.editing()!, values())
     }, 'Task request failed.')
-    // Focus the new task's composer instead of the button that opened the dialog.
+    // Focus the composer of the new task: otherwise the focus would return to the button that opened the dialog.
     if (isSaved && !editing) requestComposerFocus()
   }
 
@@ -165,7 +167,7 @@ export function createTaskDialogActions(app: AppStore) {
       else show(task)
     },
     saveTask,
-    /** Closes the dialog and cancels a running setup. The task is kept and can get a workspace later. */
+    /** Closes the dialog and cancels a running setup. The task remains, and the user can set up its worktree later. */
     closeTaskDialog(): void {
       if (settingUp()) void getBridge()?.work.end(settingUp())
       dialog.close()

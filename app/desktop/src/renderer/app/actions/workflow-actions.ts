@@ -6,7 +6,7 @@ import type { AppStore } from '../app-store.ts'
 import type { PromptController } from '../prompts/prompt-controller.ts'
 import { destroyQuestion, runAction } from './run-action.ts'
 
-/** Actions of the workflow selector and the workflow dialog. */
+/** Returns the actions of the workflow selector and the workflow dialog. */
 export function createWorkflowActions(app: AppStore, { leave }: Pick<PromptController, 'leave'>) {
   const { menus, cardMotion, projects, workflows } = app
   const dialog = app.dialogs.workflow
@@ -23,7 +23,8 @@ export function createWorkflowActions(app: AppStore, { leave }: Pick<PromptContr
     }, 'Workflow request failed.')
   }
 
-  /** Returns an action that asks for confirmation first. If the action fails, the selector shows the reason. */
+  /** Returns an action that asks for confirmation and then runs `work`. If the action fails, the workflow selector
+   * shows the error. */
   const act = (
     text: TextKey,
     operation: 'archive' | 'finish' | 'restore' | 'destroy',
@@ -61,7 +62,7 @@ export function createWorkflowActions(app: AppStore, { leave }: Pick<PromptContr
       menus.resetFloatingState()
       if (!workflow.canEdit || workflow.status !== 'active') return
       dialog.show(workflow)
-      // Errors are ignored here: saving loads the details again and shows the error.
+      // Ignore errors here: saving loads the details again and then shows the error.
       dialog.renew(workflows.getDetails).catch(() => {})
     },
     saveWorkflow,

@@ -6,14 +6,14 @@ import type { AppStore } from '../app-store.ts'
 const warn = (event: string, details: LogDetails) =>
   logRendererEvent('warn', 'agent.renderer', event, details)
 
-/** Adds a summary of the changed files below an answer. The answer is complete without a summary, so failures are only
- * logged. */
+/** Adds a list of the changed files to the agent's answers. Errors are only logged, because an answer is complete
+ * without the list. */
 export function createChangeSummaries({ agent, requestQueue }: Pick<AppStore, 'agent' | 'requestQueue'>) {
-  /** Snapshots of the worktree before each run, by run id. The queued prompt also stores its snapshot, in case the page
-   * is reloaded during the run. */
+  /** State of the worktree's files before each turn, by the prompt's ID. The state is also stored with the queued
+   * prompt, so that it is still known if the page is reloaded during the turn. */
   const baselines = new Map<string, Promise<GitChangeSnapshot | undefined>>()
-  /** Summaries by run id. A stopped turn can end twice at the same time: with the response to the stop, and with its
-   * own result. */
+  /** Running and finished summaries, by the prompt's ID. When the user stops a turn, its end can be reported twice:
+   * in the response to the stop request, and as the turn's result. Both use the same summary. */
   const summaries = new Map<string, Promise<boolean>>()
 
   async function captureGitChangeBaseline(
@@ -49,8 +49,8 @@ export function createChangeSummaries({ agent, requestQueue }: Pick<AppStore, 'a
   }
 
   return {
-    /** Takes the snapshot. Must be called before the agent gets the prompt; the caller does not wait for the
-     * snapshot. */
+    /** Records the state of the worktree's files before a turn. Must be called before the agent gets the prompt.
+     * The caller need not wait until the recording is complete. */
     begin(taskId: string, binding: TaskWorkspaceBinding, runId: string): void {
       const baseline = captureGitChangeBaseline(taskId, binding)
       baselines.set(runId, baseline)
@@ -60,7 +60,8 @@ export function createChangeSummaries({ agent, requestQueue }: Pick<AppStore, 'a
       baselines.delete(runId)
       summaries.delete(runId)
     },
-    /** Resolves to true if files have changed. */
+    /** Compares the worktree with its state before the turn, and adds the list of changed files to the answer.
+     * Resolves to true if files have changed. */
     attachGitChangeSummaryToAssistantMessage(
       taskId: string,
       taskBinding: TaskWorkspaceBinding,

@@ -220,7 +220,8 @@ test('a turn that is stopped before the agent is asked never begins', async () =
   type('a')
   await balance.arrived
   type('b')
-  // Long enough for a check of the running turns. The main process does not know this turn yet.
+  // Wait until the page has checked which turns are running. The main process does not know this one yet, but the page
+  // must keep it.
   await pause(1600)
   expect([phase(), queue()]).toEqual(['sending_message', ['b']])
   await prompts.stopActivePrompt()

@@ -5,11 +5,12 @@ import type { AppStore } from '../app-store.ts'
 import type { TaskTurns } from './turn-state.ts'
 
 const AGENT_PROMPT_WATCHDOG_MS = 60 * 60_000
-/** Tolerance for the normal drift between the two clocks. */
+/** Sleep of up to this many milliseconds is ignored: the two clocks from which it is calculated drift apart
+ * slightly. */
 const SLEEP_DRIFT_GRACE_MS = 10_000
 
-/** Marks a turn as stalled if it takes very long, so that the user can choose to wait or to stop it. The turn itself
- * continues. */
+/** Marks a turn as stalled if it takes very long. The user can then wait or stop it; the agent continues until
+ * then. */
 export const createPromptWatchdog = ({ codexProgress }: Pick<AppStore, 'codexProgress'>, turns: TaskTurns) =>
   function startPromptWatchdog(taskId: string, runId: string): void {
     const sleptSince = followSleep()
@@ -35,7 +36,8 @@ export const createPromptWatchdog = ({ codexProgress }: Pick<AppStore, 'codexPro
     })
   }
 
-/** Returns a function that tells how many milliseconds the computer has slept since this call. */
+/** Returns a function that returns how many milliseconds the computer has slept since `followSleep` was called. The
+ * clock of `awakeNow` does not count sleep, but `Date.now` does. */
 function followSleep(): () => number {
   const before = Date.now() - awakeNow()
   return () => Math.max(0, Math.round(Date.now() - awakeNow() - before))

@@ -1,7 +1,8 @@
 import { logRendererEvent } from '../../lib/log.ts'
 import { recordRendererPerfCounter } from '../../lib/performance.ts'
 
-/** Logs the duration of each step between a prompt and its turn, to find the cause of slow starts. */
+/** Logs how long each step takes between sending a prompt and the start of the agent. The log shows why a start was
+ * slow. */
 export function createPromptStartTrace(taskId: string, runId: string) {
   const startedAt = performance.now()
   let previousAt = startedAt

@@ -145,7 +145,7 @@ test('a prompt whose agent had not been asked before a reload is sent after it, 
   const binding = before.page.workspaceBindings.bindingForTask(before.page.activeTaskId())!
   const billed = { ...binding, model: 'gpt-5.6-sol-zevavaduvu', thinkingLevel: 'max' }
   before.page.workspaceBindings.setBinding(billed)
-  // The balance response never arrives.
+  // The page is reloaded while the prompt waits for the balance, which is never returned.
   const balance = kit.cloud.hold('GET /me/usage')
   before.type('a')
   await balance.arrived

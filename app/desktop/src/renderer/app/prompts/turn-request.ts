@@ -36,7 +36,7 @@ export const buildTurnRequest = (
   ...conversation,
 })
 
-/** Returns the request's details for the log. */
+/** Returns the details of a turn that are logged. They do not include the prompt's text. */
 export const describeTurnRequest = (request: AgentTaskTurnRequest, { attachments }: QueuedTaskRequest) => ({
   taskId: request.id,
   projectId: request.projectId,

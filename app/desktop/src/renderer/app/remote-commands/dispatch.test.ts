@@ -55,7 +55,7 @@ test('a command that the cloud counts as sent runs after a reload that came befo
   await balance.arrived
   const stateOf = () => kit.cloud.commands().find((command) => command.id === id)?.status
   expect([stateOf(), before.events]).toEqual(['command_sent', []])
-  // The first page never gets a response to its balance request.
+  // The page is reloaded while the prompt waits for the balance, which is never returned.
   const page = await before.reload()
   const turn = await page.turn(1)
   turn.end({ finalMessage: 'Done.' })
@@ -113,7 +113,7 @@ test('what was sent before a failure could be known fails too, and what is sent 
   sent.push(send('commit'))
   await until(() => queue().length === 1)
   type('typed here')
-  // The sender cannot know about the failure before the cloud does.
+  // "push" is sent before the cloud knows of the failure, so the sender could not know of it either.
   const report = kit.cloud.hold('POST /remote-commands/sync')
   build.end({ ok: false, error: 'No space left.' })
   await report.arrived
@@ -124,7 +124,8 @@ test('what was sent before a failure could be known fails too, and what is sent 
   await until(() => bodies().length === 4)
   expect(bodies()).toEqual(['user: build', 'system: No space left.', 'user: commit', 'user: push'])
 
-  // Commands of the claim that follows the last report still count as sent before it.
+  // Wait until the desktop has asked for remote commands once more after its last report. Commands that it takes with
+  // that request still count as sent before the failure was known.
   const claims = () =>
     kit.cloud
       .requests('POST /remote-commands/sync')

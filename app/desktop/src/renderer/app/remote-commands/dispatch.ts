@@ -10,18 +10,20 @@ import type { RemoteCommandWorker } from './worker.ts'
 
 interface Options {
   reports: Pick<RemoteCommandWorker, 'queueRemoteCommandReport'>
-  /** Sends the prompt, or queues it behind the task's running turn. Returns false if the prompt is empty. */
+  /** Adds the prompt to the queue and sends it if the task's agent is free. Returns false if the prompt is empty. */
   submitPrompt: (task: Task, options: TaskPromptOptions, context: TaskPromptContext) => boolean
 }
 
-/** Runs claimed commands as if the user had typed them into their tasks. */
+/** Handles remote commands (prompts sent from another device) that this desktop has taken from the cloud. Each one
+ * is sent to its task like a prompt that was typed here. */
 export function createRemoteCommandDispatcher(
   app: Pick<AppStore, 'tasks' | 'workspaceBindings' | 'requestQueue' | 'session' | 'projects' | 'workflows'>,
   { reports, submitPrompt }: Options,
 ) {
   const loadContext = createRemoteCommandContext(app)
 
-  /** Returns the task's current record from the cloud. If the cloud does not respond, the listed record is used. */
+  /** Loads the task's current record from the cloud. If the cloud does not respond, returns the record in the task
+   * list. */
   async function findTask({ taskId, projectId, workflowId }: RemoteCommand): Promise<Task | undefined> {
     const listed = () => app.tasks.items().find(({ id }) => id === taskId)
     const known = listed()
@@ -29,8 +31,8 @@ export function createRemoteCommandDispatcher(
     return (await app.tasks.latest(known)) ?? listed()
   }
 
-  /** Keeps the commands of a task in the order in which they were sent: one may push what the previous one has
-   * changed. */
+  /** Handles the remote commands of a task one after the other, in the order in which they were sent: the second
+   * may ask to push what the first has changed. */
   const inOrder = createKeyedChain()
   return (command: RemoteCommand, isBehindFailure: () => boolean): Promise<void> =>
     inOrder(command.taskId, () => dispatch(command, isBehindFailure))
@@ -69,7 +71,7 @@ export function createRemoteCommandDispatcher(
 
 const NO_TASK = 'Task is not available on this desktop.'
 
-/** Returns the reason why a command cannot run here, or `undefined` if it can. */
+/** Returns the reason why a remote command cannot run on this desktop, or `undefined` if it can. */
 function obstacleOf(
   command: Pick<RemoteCommand, 'projectId' | 'workflowId'>,
   userId: string,
@@ -86,8 +88,9 @@ function obstacleOf(
   if (!binding.worktreePath?.trim()) return 'Task workspace path is missing.'
 }
 
-/** Loads the project and workflow rules for a command's prompt. The lists have the newest rules; rules of other
- * projects are cached after the first request. If rules cannot be loaded, the command runs without them. */
+/** Loads the instructions for agents that belong to a remote command's project and workflow. If the lists contain
+ * the project and workflow, their current instructions are used. Others are loaded once and cached. If loading fails,
+ * the prompt is sent without instructions. */
 function createRemoteCommandContext({
   session,
   projects,

@@ -18,7 +18,7 @@ const CLOSED = 'Quillmere was closed while the agent was working.'
 interface Command {
   id: string
   text: string
-  /** Commands whose failure the sender could know when sending this one. */
+  /** IDs of the remote commands whose failure the sender could know of when sending this one. */
   knownFailures: string[]
 }
 
@@ -46,8 +46,8 @@ test.each(seeds)(
     const story: string[] = []
     onTestFailed(() => console.error(story.join('\n')))
     let count = 0
-    /** Commands whose claim response was lost because the page closed. The cloud hands them out again when the lease
-     * has expired. */
+    /** Remote commands that the page had taken from the cloud when it was closed, but not yet stored. The cloud
+     * delivers them again later. */
     const lost = new Set<string>()
     const noteLost = () => {
       const known = [...kit.main.files.values()].join()

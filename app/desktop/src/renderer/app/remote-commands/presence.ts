@@ -4,7 +4,7 @@ import { logRendererEvent } from '../../lib/log.ts'
 
 const DEVICE_ID_STORAGE_KEY = 'quillmere.remoteCommand.deviceId'
 
-/** Returns the id of this installation. If the id cannot be stored, every call returns a new one. */
+/** Returns the ID of this installation. If the browser storage is unavailable, every call returns a new ID. */
 export function remoteCommandDeviceId(): string {
   const fresh = `desktop-${crypto.randomUUID()}`
   try {
@@ -12,17 +12,18 @@ export function remoteCommandDeviceId(): string {
     if (stored?.trim()) return stored
     localStorage.setItem(DEVICE_ID_STORAGE_KEY, fresh)
   } catch {
-    // Ignored: the cloud also distinguishes desktops by their session ids.
+    // Ignore the error: the cloud can also tell desktops apart by `desktopSessionId`.
   }
   return fresh
 }
 
-/** Minimum time between two reactions to a revoked lease. The cloud may allow only one desktop per user. Then every
- * request of the others is revoked, or the desktops keep taking the lease from each other. */
+/** Minimum time in milliseconds between two reactions to a revoked lease (the cloud lets one desktop at a time take
+ * remote commands). If a user has two desktops open and each reacted at once, they would take the lease from each
+ * other all the time. */
 const KNOWN_MS = 60_000
 
-/** This desktop's lease to run remote commands. The cloud grants the lease, and every request renews it. `onRevoked` is
- * called when the lease is revoked, at most once per `KNOWN_MS`. */
+/** Manages this desktop's lease: the cloud lets one desktop at a time take remote commands. Every request to the
+ * cloud renews the lease. If the cloud has revoked it, `onRevoked` is called, at most once per `KNOWN_MS`. */
 export function createPresence(onRevoked: () => void) {
   let owner = ''
   let desktopSessionId = ''
@@ -33,7 +34,8 @@ export function createPresence(onRevoked: () => void) {
     owner = desktopSessionId = leaseToken = ''
   }
   return {
-    /** Returns the presence to send with a request of this sign-in. */
+    /** Returns the part of a request that renews the lease or, if this desktop has none, asks for one. After a new
+     * sign-in, the old lease is forgotten. */
     forSync(token: string): RemoteCommandPresence {
       if (token !== owner) reset()
       owner = token
@@ -43,15 +45,16 @@ export function createPresence(onRevoked: () => void) {
         ? { mode: 'heartbeat', desktopSessionId, leaseToken, clientVersion }
         : { mode: 'claim', desktopSessionId, clientVersion }
     },
-    /** Applies the cloud's response. Returns true if this desktop may continue. A response without presence changes
-     * nothing. */
+    /** Stores the lease from the cloud's response. Returns false if the cloud has revoked the lease, so that this
+     * desktop must not take remote commands. If the response says nothing about the lease, nothing changes. */
     take(sent: RemoteCommandPresence, result: RemoteCommandPresenceResult | undefined): boolean {
       if (!result) return true
       if (result.status === 'active') {
         if (result.desktopSessionId === desktopSessionId && result.leaseToken) leaseToken = result.leaseToken
         return true
       }
-      // A late response must not end a lease that was granted after it.
+      // Forget the lease only if it is the one that was sent. The response may be late, and this desktop may have a
+      // new lease meanwhile.
       if (sent.leaseToken === leaseToken) leaseToken = ''
       const isNew = Date.now() - revokedAt > KNOWN_MS
       revokedAt = Date.now()

@@ -14,7 +14,7 @@ const dispatchOf = ({ id, claimToken, clientCommandId }: RemoteCommand) => ({
   clientCommandId,
 })
 
-/** Creates a user with a task, and a desktop that claims the task's commands. */
+/** Creates a user with a task, and a desktop that takes the task's remote commands from the cloud. */
 async function desktop() {
   const ada = kit.person()
   const post = <Answer>(path: string, body: object) =>
@@ -49,7 +49,7 @@ test('a command is claimed, confirmed and reported, and every request renews the
   kit.cloud.cut('POST /remote-commands/sync')
   expect(await worker.confirmRemoteCommandSent(remote)).toBe('retry')
   expect(await worker.confirmRemoteCommandSent({ ...remote, start: 'asked' })).toBe('accepted')
-  // Repeated reports of the same failure are sent once. A report that the cloud rejects does not hold up the others.
+  // The same failure is reported only once, and a report that the cloud rejects does not stop the ones after it.
   worker.queueRemoteCommandReport({ ...remote, remoteCommandId: 'gone' }, 'command_failed')
   for (let times = 0; times < 2; times++)
     worker.queueRemoteCommandReport(remote, 'command_failed', 'x'.repeat(1500))
@@ -88,7 +88,8 @@ test('a desktop that gets no commands asks as rarely as the one that does, and w
   const asked = (mode: string) => syncs(ada).filter(({ presence }) => presence.mode === mode).length
   await vi.waitUntil(() => asked('heartbeat') >= 8, slow)
   kit.cloud.quirks.oneDesktop = false
-  // One of the claims was made by the first desktop, and one is sent immediately.
+  // The number includes the request with which the first desktop got its lease, and one that the second desktop sends
+  // at once. (The cloud lets one desktop at a time take remote commands.)
   expect(asked('claim')).toBeLessThanOrEqual(8 + 3)
   expect(kit.main.log.filter(({ event }) => event === 'desktop_presence_revoked')).toHaveLength(1)
 })

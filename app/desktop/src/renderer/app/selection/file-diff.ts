@@ -9,7 +9,7 @@ import { taskSourceBranch } from '../task-git.ts'
 
 const nothing: OpenFileDiff = {}
 
-/** Loads the diffs of single files for the task overview. */
+/** Loads the diff of a single file, which the task overview shows. */
 export function createFileDiffs(
   page: Pick<
     AppStore,
@@ -20,13 +20,14 @@ export function createFileDiffs(
   const diffs = taskRecords.fileDiffByTask
   const readings = createStaleGuard()
 
-  /** Reads a diff of the selected task. Committed changes are compared with the task's source branch. */
+  /** Loads the diff of a file in the selected task. Committed changes are included: the file is compared with the
+   * branch that the task started from. */
   async function readDiff(binding: TaskWorkspaceBinding, filePath: string) {
     const taskBinding = { ...binding, baseBranch: taskSourceBranch(page.tasks.active(), binding) }
     return getBridge()?.workspace.getFileDiff({ taskBinding, filePath })
   }
 
-  /** Reloads the open diff, because an agent may still be changing the file. */
+  /** Loads the open diff again, because an agent may have changed the file. */
   async function readAgain(): Promise<void> {
     const taskId = activeTaskId()
     const { filePath, loading } = diffs.get(taskId) ?? nothing
@@ -66,10 +67,10 @@ export function createFileDiffs(
   }
 
   return {
-    /** The open diff of the selected task. */
+    /** The file and diff that the overview of the selected task shows. */
     activeFileDiff: (): OpenFileDiff => diffs.get(activeTaskId()) ?? nothing,
     openTaskFileDiff,
-    /** Closes the diff and shows the list of changes again. */
+    /** Closes the diff and returns to the list of changed files. */
     closeTaskFileDiff: () => diffs.update(activeTaskId(), (open) => open && { diff: open.diff }),
   }
 }

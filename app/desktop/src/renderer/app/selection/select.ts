@@ -2,15 +2,15 @@ import { logRendererEvent } from '../../lib/log.ts'
 import type { AppStore } from '../app-store.ts'
 import type { TaskRefresh } from './task-refresh.ts'
 
-/** Selects projects, workflows and tasks after a click on their card. Their data is loaded later, when the page is
- * idle. */
+/** Returns the functions that run when the user clicks a project, workflow or task. The click only selects it; its
+ * data is loaded once the page is idle. */
 export function createSelection(
   app: AppStore,
   refresh: Pick<TaskRefresh, 'scheduleSelectedTaskCloudRefresh'>,
 ) {
   const { projects, workflows, tasks, layout, menus, taskScreen } = app
 
-  /** Closes the overview and clears the composer's error before another record is opened. */
+  /** Closes the task overview and clears the composer's error. Called before the user's selection changes. */
   function leavePlace(): void {
     taskScreen.setTaskOverviewOpen(false)
     app.drafts.setError(app.activeTaskId(), '')
@@ -41,7 +41,8 @@ export function createSelection(
     selectTask(taskId: string): void {
       menus.resetFloatingState()
       layout.setProjectCollapsed(true)
-      // The conversation may have continued on another machine.
+      // The user has clicked the task that is already selected. Load new messages, because the conversation may have
+      // continued on another machine.
       if (taskId === app.activeTaskId()) return void refresh.scheduleSelectedTaskCloudRefresh(taskId)
       leavePlace()
       tasks.setActiveId(taskId)

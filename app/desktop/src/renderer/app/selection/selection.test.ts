@@ -94,7 +94,8 @@ test('older messages come from this machine firstand then from the cloud', async
   expect([bodies().length, history.hasHistory(id)]).toEqual([20, true])
   await history.loadOlderMessages()
   expect(bodies()).toHaveLength(40)
-  // The task is opened again. The cloud's next page is already stored here.
+  // Load the task's messages again. The next page from the cloud contains only messages that are already stored here,
+  // so one more is loaded.
   await history.loadRecentMessages(tasks[0])
   await history.loadOlderMessages()
   expect(bodies()).toHaveLength(60)

@@ -10,12 +10,14 @@ import type { TaskHistory } from './task-history.ts'
 
 const CLOUD_REFRESH_DELAY_MS = 450
 const GIT_INFO_DELAY_MS = 250
-/** An agent sends many events that may mean a changed file. Git is queried once for all events within this time. */
+/** How long to collect events of an agent before Git is queried. An agent sends many events that may mean a changed
+ * file, and one query covers all of them. */
 const EVENT_DEBOUNCE_MS = 1200
 const EVENT_IDLE_MIN_MS = 3000
 const EVENT_WORKING_MIN_MS = 8000
 
-/** Refreshes the selected task, and updates a task's Git status while an agent works in it. */
+/** Returns functions that refresh the selected task, and keep the Git status of tasks up to date while their agents
+ * work. */
 export function createTaskRefresh(
   app: AppStore,
   { loadRecentMessages }: Pick<TaskHistory, 'loadRecentMessages'>,
@@ -66,7 +68,7 @@ export function createTaskRefresh(
     })
   }
 
-  // Load new messages from other machines whenever the task list has been refreshed.
+  // When the task list has been refreshed, also load the selected task's new messages from other machines.
   const readNewMessages = () => void loadRecentMessages(tasks.active())
   createEffect(on(tasks.loading, (isLoading, wasLoading) => wasLoading && !isLoading && readNewMessages()))
 
@@ -76,7 +78,8 @@ export function createTaskRefresh(
   const startedAt = new Map<string, number>()
 
   const count = (name: string) => recordRendererPerfCounter(`git_info.refresh_${name}`)
-  /** Returns the milliseconds until Git may be queried again for the task. */
+  /** Returns how many milliseconds must pass before Git may be queried again for the task. The interval is longer
+   * while an agent works. Zero or less means that Git may be queried now. */
   const restOf = (taskId: string) => {
     const gap = app.isTaskTurnRunningForTask(taskId) ? EVENT_WORKING_MIN_MS : EVENT_IDLE_MIN_MS
     return (startedAt.get(taskId) ?? 0) + gap - Date.now()
@@ -103,7 +106,8 @@ export function createTaskRefresh(
 
   function refreshWorkingTask(taskId: string): void {
     waiting.delete(taskId)
-    // An agent has started since the refresh was scheduled, so the longer interval applies.
+    // The agent has started after this refresh was scheduled, so the longer interval applies now. Schedule the refresh
+    // again.
     if (restOf(taskId) > 0) {
       count('skipped_too_soon')
       requestRefresh(taskId, 'event')

@@ -20,17 +20,20 @@ export const AttachButton = (props: { disabled: boolean; onPick: () => void }) =
 )
 
 interface SendButtonsProps {
-  /** True if a new prompt is queued behind others. */
+  /** True if the agent is working, so that a new prompt would be queued. */
   queues?: boolean
   disabled: boolean
-  /** True while an agent is working and can be stopped. */
+  /** True while an agent is working. The stop button is shown then. */
   working: boolean
   stopping?: boolean
   onSend: () => void
   onStop: () => void
 }
 
-/** Each button keeps its position while the other one changes, so that a double click hits only one of them. */
+/**
+ * The send button and the stop button. Each keeps its position when the other appears or disappears: otherwise a
+ * double click could send a prompt and then stop it.
+ */
 export const SendButtons = (props: SendButtonsProps) => (
   <>
     <Show when={props.working} fallback={<span class="stop" data-spare="6" />}>

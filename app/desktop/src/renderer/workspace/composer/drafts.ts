@@ -6,7 +6,10 @@ import { openDocument } from '../../storage/document.ts'
 import { userLocalKey } from '../../storage/json-cache.ts'
 import { MAX_COMPOSER_ATTACHMENTS, type SavedImage, TOO_MANY } from './save-image.ts'
 
-/** Delay before typed text is saved. A crash loses at most what was typed in this time. */
+/**
+ * Delay in milliseconds before typed text is saved to disk. After a crash, at most the text typed in this time is
+ * missing.
+ */
 const SAVE_MS = 500
 
 interface Written {
@@ -15,20 +18,21 @@ interface Written {
 }
 
 interface Draft extends Written {
-  /** Why an attachment is missing. */
+  /** Message for the user that says why an image could not be added. */
   error?: string
-  /** Drafts that were sent, but whose last images are still being saved. */
+  /** Drafts that the user has sent, but that must wait until their last images are saved. */
   leaving?: readonly Written[]
 }
 
-/** Images that were added to a draft before it was sent, and are still being saved. */
+/** Images of a sent draft that are still being saved. Resolves once all of them are saved or have failed. */
 export type PendingImages = Promise<readonly SavedImage[]>
 
 const nothing: Draft = Object.freeze({ text: '', attachments: [] })
 
 /**
- * Unsent drafts of one user, by the ID of a task, of a chat, or of the project whose wiki the user asks about. A draft
- * is stored on disk until it is sent, or until its task, chat or project is deleted.
+ * Stores what a user has entered but not sent: in tasks, in chats, and in the questions about a project's wiki. The
+ * key is the ID of the task, chat or project. A draft stays on disk until it is sent, or until its task, chat or
+ * project is deleted.
  */
 export function openDrafts(userId: string) {
   const file = openDocument({ key: userLocalKey(userId, 'drafts.json'), parse, empty: {} })
@@ -63,7 +67,10 @@ export function openDrafts(userId: string) {
         ...draft,
         attachments: attachments.filter((image) => image.id !== imageId),
       })),
-    /** Restores a draft that was not sent after all, unless something else has been written since. */
+    /**
+     * Puts back a draft whose sending has failed. If the user has entered something else meanwhile, that is kept
+     * instead.
+     */
     restore: (id: string, { text, attachments }: Written) =>
       change(
         id,
@@ -73,8 +80,10 @@ export function openDrafts(userId: string) {
     forget: (ids: readonly string[]) => file.change((all) => ids.reduce(withoutTask, all)),
 
     /**
-     * Passes the draft to `take`. Drafts are passed in the order in which they were sent, each with all of its images.
-     * A rejected draft is put back in front of what was written since. Returns false if it is rejected at once.
+     * Sends the draft by passing it to `take`, once all its images are saved. Several drafts are passed on in the
+     * order in which the user has sent them. If `take` returns false, the draft returns to the composer, before
+     * anything that the user has entered since. `send` itself returns false only if the draft was rejected at once,
+     * without waiting for images.
      */
     send(id: string, late: PendingImages | undefined, take: (written: Written) => boolean): boolean {
       const { text, attachments } = untrack(() => draftOf(id))
@@ -85,7 +94,8 @@ export function openDrafts(userId: string) {
         if (isTaken) change(id, (draft) => without(draft, written), 0)
         return isTaken
       }
-      // Clear the draft now: pressing Enter twice must not send it twice.
+      // Clear the composer now, although the images are not saved yet: otherwise pressing Enter twice would send the
+      // draft twice.
       change(id, (draft) => ({ ...without(draft, written), leaving: [...(draft.leaving ?? []), written] }))
       const leave = Promise.all([late, before]).then(([saved = []]) => {
         if (sending.get(id) === leave) sending.delete(id)
@@ -117,7 +127,8 @@ const joined = (first: Written, second: Written): Written => ({
 })
 
 /**
- * Removes the part of a draft that the user has seen. The draft may hold more, because its file takes a moment to load.
+ * Removes from a draft what the user had on screen when sending it. Anything else is kept: when the file with the
+ * drafts has just been read, the draft can contain more text than was shown.
  */
 const without = ({ text, attachments }: Written, seen: Written): Written => ({
   text: text.slice(0, text.length - seen.text.length),
@@ -132,7 +143,7 @@ const isDraft = record({ ...fields, leaving: optional(listOf(record(fields))) })
   value: unknown,
 ) => value is Draft
 
-/** Drafts that were being sent when the page ended are restored. */
+/** Parses the stored drafts. Those that were being sent when the page closed return to the composer. */
 const parse = (stored: unknown): Readonly<Record<string, Draft>> =>
   Object.fromEntries(
     Object.entries(isRecord(stored) ? stored : {}).flatMap(([id, draft]) =>

@@ -7,8 +7,8 @@ import type { Drafts } from './drafts.ts'
 import { MAX_COMPOSER_ATTACHMENTS, type SavedImage, saveComposerImage, TOO_MANY } from './save-image.ts'
 
 /**
- * Maximum length of pasted text. Codex rejects prompts of more than 1,048,576 characters, and a prompt contains some
- * rules beside the user's text.
+ * Maximum length of pasted text. Codex rejects prompts of more than 1,048,576 characters, and a prompt also contains
+ * instructions for the agent.
  */
 const MAX_PASTED_CHARACTERS = 1_000_000
 
@@ -16,21 +16,22 @@ const CANNOT_ATTACH = 'Unable to attach selected image.'
 
 interface Options {
   drafts: Drafts
-  /** ID of the task or chat to which the user is writing. */
+  /** ID of the task or chat whose draft is shown. Empty if no chat is open. */
   taskId: () => string
-  /** Opens a chat if an image is added while none is open. Returns the chat's ID. */
+  /** Creates a chat and returns its ID. Called when the user adds an image while no chat is open. */
   openChat?: () => string
-  /** Error to show outside the desktop application. */
+  /** Error message if the page runs in an ordinary browser, where images cannot be saved. */
   unavailable: string
-  /** Error to show for a failure that has no message of its own. */
+  /** Error message for a failure that has none of its own. */
   failure: string
 }
 
-/** Images of one paste, drop or click. Reading and saving them takes a while. */
+/** Images that are being added by one paste, drop or click. Reading and saving them takes a while. */
 interface Adding {
   taskId: string
   /**
-   * True once the text to which the images belong has been sent. Images that are saved later are still sent with it.
+   * True once the user has sent the text to which the images belong. The text then waits for these images, and they
+   * are not added to the next draft.
    */
   isSent: boolean
   images: SavedImage[]
@@ -38,8 +39,8 @@ interface Adding {
 }
 
 /**
- * Adds images to the composer. An image belongs to the draft that is shown when it is added, even if the user opens
- * another one meanwhile.
+ * Adds images to the draft in the composer. If the user opens another task or chat while an image is being saved, the
+ * image is still added to the draft that was shown before.
  */
 export function createImageInput({ drafts, taskId, openChat = () => '', ...texts }: Options) {
   const underway = new Set<Adding>()
@@ -60,7 +61,7 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
     const saved = 'dataUrl' in image ? await saveComposerImage(image, options) : image
     if (adding.isSent) adding.images.push(saved)
     else if (!saved.attachment) drafts.setError(id, saved.error)
-    // Several images may have been saved at the same time.
+    // Check the limit again: other images may have been added while this one was being saved.
     else if (room(id) <= 0) drafts.setError(id, TOO_MANY)
     else drafts.attach(id, saved.attachment)
   }
@@ -69,7 +70,8 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
   const addFiles = (files: File[]) =>
     begin(taskId(), async (adding) => {
       const free = Math.max(0, room(adding.taskId))
-      // Clear the error once, not for each file: an error about one file must stay visible while the next is added.
+      // Clear the previous error before the first file. Clearing it before each file would hide an error about the one
+      // before.
       drafts.setError(adding.taskId, '')
       for (const file of files.slice(0, free)) {
         const image = await fileToPastedImage(file).catch(() => undefined)
@@ -78,7 +80,9 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
       }
     })
 
-  /** Reads an image from the system's clipboard, because the browser does not pass all of them to the page. */
+  /**
+   * Asks the main process for the image in the clipboard. The browser does not pass every kind of image to the page.
+   */
   const addFromClipboard = () =>
     begin(taskId(), async (adding) => {
       const image = await getBridge()
@@ -89,7 +93,10 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
       await add(image, adding)
     })
 
-  /** Handles pasted or dropped files. Only images are attached, because agents read other files from disk. */
+  /**
+   * Handles pasted or dropped files. Images are attached. For other files, a message asks the user to write the path,
+   * because agents read these files from disk.
+   */
   function takeFiles(files: File[]): void {
     const id = taskId()
     const images = files.filter(isImage)
@@ -109,7 +116,9 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
         drafts.setError(taskId() || openChat(), t('pastedTextTooLong'))
         return
       }
-      // Copied table cells come with an image of them, and a middle click pastes the selected text.
+      // If there is text to insert, let the browser do that and ignore the image: copied table cells, for example,
+      // come with a picture of the table. Without text and files, the clipboard may contain an image that only the
+      // main process can read.
       if (hasOwnText(text, files)) return
       if (files.length === 0) return void addFromClipboard()
       event.preventDefault()
@@ -121,7 +130,10 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
       event.preventDefault()
       takeFiles(files)
     },
-    /** Returns the images that are still being added. From now on they belong to the text that is being sent. */
+    /**
+     * Returns the images that are still being saved, or `undefined` if there are none. Called when the user sends the
+     * text: the images then belong to that text and no longer to the composer.
+     */
     takeUnderway(): Promise<SavedImage[]> | undefined {
       const taken = ofThisText()
       if (!taken.length) return undefined
@@ -134,8 +146,8 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
       )
     },
     /**
-     * Shows the system's file dialog. Another click while it is open shows a new one, because the first may be hidden
-     * behind the window.
+     * Opens the system's dialog for choosing an image. If it is already open, another click opens a second one,
+     * because the first may be hidden behind the window.
      */
     async pick(): Promise<void> {
       const id = taskId()
@@ -158,8 +170,9 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
 const isImage = ({ type }: File): boolean => type.startsWith('image/')
 
 /**
- * True if the pasted text should be inserted. False for the name of a copied file and for the path of an image. The
- * path of any other file is inserted, because the agent needs it.
+ * True if the clipboard contains text that should be inserted. When a file is copied, the text is only its name, which
+ * is not inserted. The path of an image is not inserted either, because the image itself is attached. The path of any
+ * other file is inserted, because the agent needs it.
  */
 const hasOwnText = (text: string, files: File[]): boolean =>
   text
@@ -171,7 +184,7 @@ const hasOwnText = (text: string, files: File[]): boolean =>
     )
 
 async function fileToPastedImage(file: File): Promise<PastedImage | SavedImage> {
-  // Reading an image of 350 MB would freeze the window for seconds.
+  // Check the size before reading the file: an image of 350 MB would freeze the window for seconds.
   if (file.size > MAX_ATTACHED_IMAGE_BYTES) return { error: IMAGE_TOO_LARGE }
   const dataUrl = await readFileAsDataUrl(file)
   return {

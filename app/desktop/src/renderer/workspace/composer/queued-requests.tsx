@@ -7,12 +7,12 @@ import type { QueuedRequestPreview } from '../../turns/queue-rules.ts'
 interface QueuedRequestsProps {
   requests: readonly QueuedRequestPreview[]
   canSendNow?: boolean
-  /** Sends a request now. Without this callback, each request waits for its turn. */
+  /** Sends a queued prompt now. Undefined if the prompts are sent automatically. */
   onSend?: (requestId: string) => void
   onRemove: (requestId: string) => void
 }
 
-/** Shows the queued requests in the order in which they will be sent. */
+/** Lists the queued prompts in the order in which they will be sent. */
 export const QueuedRequests = (props: QueuedRequestsProps) => (
   <ol class="queued-requests" aria-label={t('queuedRequests')}>
     <Index each={props.requests}>

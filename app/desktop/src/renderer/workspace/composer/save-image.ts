@@ -7,20 +7,20 @@ export const TOO_MANY = `You can attach up to ${MAX_COMPOSER_ATTACHMENTS} images
 
 export type SavedImage =
   | { attachment: ImageAttachment; error?: undefined }
-  /** Why the image could not be saved. */
+  /** Message for the user that says why the image could not be saved. */
   | { attachment?: undefined; error: string }
 
 interface SaveOptions {
   userId: string
-  /** ID of the task or chat to which the user is writing. */
+  /** ID of the task or chat to which the image belongs. */
   taskId: string
-  /** Error to show outside the desktop application. */
+  /** Error message if the page runs in an ordinary browser, where images cannot be saved. */
   unavailable: string
-  /** Error to show for a failure that has no message of its own. */
+  /** Error message for a failure that has none of its own. */
   failure: string
 }
 
-/** Saves an image as a file that agents can read. */
+/** Saves an image to a file, because agents read images from disk. */
 export async function saveComposerImage(
   { dataUrl, mimeType, name, width, height }: PastedImage,
   { userId, taskId, unavailable, failure }: SaveOptions,

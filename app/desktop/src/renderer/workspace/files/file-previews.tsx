@@ -17,12 +17,12 @@ interface FilePreviewProps {
   onClose: () => void
 }
 
-/** Shows the content of a file, with its path, type and size. */
+/** Shows the content of one file, with its path, type and size. */
 export function FilePreview(props: FilePreviewProps) {
   const content = () => props.file.content
   const path = () => content()?.absolutePath || props.file.entry.absolutePath || props.file.entry.path
   const isImage = () => isPreviewableImageFile(props.file.entry.path)
-  /** True for text files. They have no button to save them, because their text can be copied. */
+  /** True for text files. They have no button for saving a copy, because the user can copy their text. */
   const isText = () => !isImage() && content()?.ok
   const image = () => (isImage() ? (content() as WorkspaceImageFile | undefined) : undefined)
   const text = createMemo(() =>

@@ -2,19 +2,21 @@ import type { WorkspaceFileEntry } from '@quillmere/domain/workspace-records'
 
 /** State of a directory in the file tree. */
 export interface FileDirectoryState {
-  /** Entries that have been loaded so far. */
+  /** The files and folders in this directory that have been loaded so far. */
   entries: readonly WorkspaceFileEntry[]
   loaded: boolean
   loading: boolean
-  /** Total number of entries to load, including those in `entries`. */
+  /** How many entries should be loaded in total, including those that are loaded already. */
   wanted?: number
   error?: string
-  /** Position of the next page. `undefined` after the last one. */
+  /** Position at which the next page of entries begins. `undefined` if all entries are loaded. */
   nextCursor?: number
   totalEntries?: number
 }
 
-/** By path. The path of the worktree itself is empty. */
+/**
+ * State of each directory in the tree, by its path in the worktree. The path of the worktree's top directory is empty.
+ */
 export type FileDirectories = ReadonlyMap<string, FileDirectoryState>
 
 interface FileStatusRow {
@@ -28,7 +30,10 @@ interface FileStatusRow {
 
 export type FileTreeRow = { kind: 'entry'; entry: WorkspaceFileEntry; depth: number } | FileStatusRow
 
-/** Returns the visible rows of the tree, from top to bottom. */
+/**
+ * Returns the rows of the file tree that are visible, from top to bottom. The content of closed directories is left
+ * out.
+ */
 export const buildVisibleFileRows = (
   directories: FileDirectories,
   expanded: ReadonlySet<string>,
@@ -64,7 +69,7 @@ function rowsOf(
   return [...entries, ...failure, ...(hasMore ? [status(more, { action: 'load-more' })] : [])]
 }
 
-/** Says how many entries of the worktree's top folder are loaded. */
+/** Returns the text that says how many entries of the worktree's top directory are loaded. */
 export function rootSummary(root: FileDirectoryState | undefined): string {
   if (!root?.loaded) return root?.loading ? 'Loading' : 'Ready'
   const total = root.totalEntries ?? root.entries.length

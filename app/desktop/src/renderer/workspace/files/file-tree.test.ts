@@ -5,7 +5,7 @@ import { bindingOf } from '../../conversation/testing/binding.ts'
 import { installMemoryBridge } from '../../lib/testing/memory-bridge.ts'
 import { createFileTree } from './file-tree.ts'
 
-/** Opens a file tree whose requests the test answers one by one. */
+/** Opens a file tree. The test decides when each of its requests gets a response. */
 function openTree() {
   const { bridge } = installMemoryBridge()
   const asked: {

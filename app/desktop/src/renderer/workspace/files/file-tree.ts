@@ -12,7 +12,10 @@ import {
 const PAGE_SIZE = 500
 const unread: FileDirectoryState = { entries: [], loaded: false, loading: false }
 
-/** File tree of a worktree. Each directory is loaded when it is opened, page by page. */
+/**
+ * Manages the file tree of a worktree. The content of a directory is loaded when the user opens it, one page at a
+ * time.
+ */
 export function createFileTree(binding: () => TaskWorkspaceBinding | undefined) {
   const [directories, setDirectories] = createSignal<FileDirectories>(new Map())
   const [expanded, setExpanded] = createSignal<ReadonlySet<string>>(new Set())
@@ -20,23 +23,23 @@ export function createFileTree(binding: () => TaskWorkspaceBinding | undefined) 
   const store = (path: string, state: FileDirectoryState) =>
     setDirectories((all) => new Map(all).set(path, state))
 
-  /** Reloads the entries that are shown, or loads one more page. */
+  /** Loads a directory again. With `more`, also loads one more page of its entries. */
   async function load(path: string, more = false): Promise<void> {
     const taskBinding = untrack(binding)
     if (!taskBinding) return
     const before = stateOf(path) ?? unread
-    // A request for more entries is kept, even if the directory is reloaded meanwhile.
+    // If the user has asked for more entries while the directory was being loaded, keep that number.
     const wanted = Math.max(before.wanted ?? 0, before.entries.length + (more ? PAGE_SIZE : 0))
-    // The current entries stay visible until the response arrives.
+    // Keep showing the old entries until the new ones have arrived.
     const started: FileDirectoryState = { ...before, wanted, loading: true, error: undefined }
     store(path, started)
-    // A request for more entries during a reload starts again at the first page: it must neither wait for the reload
-    // nor get lost.
+    // If the user asks for more entries during a reload, start again at the first page. This request replaces the
+    // reload, whose result is then ignored.
     let read = more && !before.loading ? before : unread
     do {
       const cursor = read.nextCursor ?? read.entries.length
       const answer = await list({ taskBinding, directoryPath: path, cursor, limit: PAGE_SIZE })
-      // Another worktree is shown, or there is a newer request for this directory.
+      // Stop here if the user has opened another worktree, or if a newer request for this directory is running.
       if (stateOf(path) !== started) return
       if (!answer.ok) return void store(path, { ...read, error: answer.error || CANNOT_LIST })
       const { entries, nextCursor, totalEntries } = answer
@@ -70,7 +73,10 @@ export function createFileTree(binding: () => TaskWorkspaceBinding | undefined) 
     isExpanded: (path: string) => expanded().has(path),
     isLoading: () => [...directories().values()].some(({ loading }) => loading),
     summary: () => rootSummary(directories().get('')),
-    /** Opens or closes a directory. The entries of a closed directory are kept. */
+    /**
+     * Opens or closes a directory. The entries of a closed directory stay in memory, so that it opens at once the next
+     * time.
+     */
     toggle(path: string): void {
       const open = new Set(untrack(expanded))
       if (!open.delete(path)) {
@@ -92,7 +98,7 @@ const CANNOT_LIST = 'Unable to list files.'
 
 type ListRequest = Parameters<NonNullable<ReturnType<typeof getBridge>>['workspace']['listFiles']>[0]
 
-/** Returns a failure as a result instead of throwing it. */
+/** Lists a directory. An error is returned as a result with `ok: false`, not thrown. */
 async function list(request: ListRequest) {
   const failed = (error: string) => ({ ok: false as const, error })
   try {

@@ -22,9 +22,12 @@ import './files-panel.css'
 interface TaskFilesPanelProps {
   binding?: TaskWorkspaceBinding
   selectedFilePath?: string
-  /** True while an agent is working, which may create files. They are reloaded when it has finished. */
+  /**
+   * True while an agent is working. When it has finished, the files are loaded again, because it may have created
+   * some.
+   */
   isAtWork?: boolean
-  /** The files are also reloaded whenever this changes. */
+  /** The worktree's Git status. When it changes, the files are loaded again. */
   gitInfo?: TaskGitInfo
   onSelectFile: (file: WorkspaceFileEntry) => void
   onClose?: () => void
@@ -47,7 +50,7 @@ export function TaskFilesPanel(props: TaskFilesPanelProps) {
       else props.onSelectFile(row.entry)
     } else if (row.action) tree.loadMore(row.directoryPath)
   }
-  /** Handles the arrow keys as in any tree: right opens a directory, left closes it. */
+  /** Handles the arrow keys: right opens a directory, left closes it. */
   function openOrClose(event: KeyboardEvent, row: FileTreeRow): void {
     if (row.kind !== 'entry' || row.entry.type !== 'directory') return
     const wanted = { ArrowRight: true, ArrowLeft: false }[event.key]
@@ -103,7 +106,8 @@ interface FileRowProps {
 }
 
 /**
- * All kinds of rows use the same button, so that it keeps the focus when "Load more" is replaced by the first new file.
+ * One row of the tree: a file, a directory or a button such as "Load more". All of them are the same button element.
+ * When the first new file replaces "Load more", the element therefore stays and keeps the focus.
  */
 function FileRow(props: FileRowProps) {
   const entry = () => (props.row.kind === 'entry' ? props.row.entry : undefined)

@@ -3,7 +3,7 @@ import { type Accessor, createMemo, untrack } from 'solid-js'
 import type { MessageFiles } from '../../conversation/message-files.ts'
 import { getBridge } from '../../lib/bridge.ts'
 
-/** Lets a conversation show and open the files in its agent's folder. */
+/** Lets the messages of a conversation show images and open files from the agent's worktree. */
 export function createMessageFiles(
   binding: Accessor<TaskWorkspaceBinding | undefined>,
   open: (path: string) => void,

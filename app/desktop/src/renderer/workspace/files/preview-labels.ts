@@ -15,7 +15,7 @@ const languages = new Map([
   ['yml', 'YAML'],
 ])
 
-/** Returns the language of a file, derived from its extension. */
+/** Returns the name of a file's programming language or type, by its extension. */
 export function inferLanguageLabel(path: string): string {
   const [, name] = splitPath(path)
   const extension = name.includes('.') ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : ''

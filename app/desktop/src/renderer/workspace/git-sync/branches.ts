@@ -7,7 +7,10 @@ interface SyncMergeBranchOption {
   role: 'source' | 'tracking' | 'remote'
 }
 
-/** Returns the branch name with the prefix "origin/", whatever its form. An empty name stays empty. */
+/**
+ * Returns the name of a remote branch in the form "origin/name". Also accepts "name", "refs/heads/name" and
+ * "refs/remotes/origin/name". An empty name stays empty.
+ */
 export function normalizeRemoteBranchName(value: string): string {
   const name = value
     .trim()
@@ -17,23 +20,26 @@ export function normalizeRemoteBranchName(value: string): string {
 }
 
 /**
- * Returns the remote branch from which the task's branch was created. A workspace created from a detached checkout only
- * knows "HEAD".
+ * Returns the remote branch from which the task's branch was created. "HEAD" is skipped: it is stored if the task was
+ * created from a checkout that was on no branch.
  */
 export const sourceRemoteBranch = (targetBranch: string, task?: Task, binding?: TaskWorkspaceBinding) =>
   [targetBranch, task?.sourceBranch, binding?.baseBranch]
     .map((branch) => normalizeRemoteBranchName(branch ?? ''))
     .find((branch) => branch && branch !== 'origin/HEAD') ?? 'origin/main'
 
-/** Returns the remote branch to which the task's branch is pushed; may be empty. */
+/**
+ * Returns the remote branch to which the task's branch is pushed (the tracking branch). Empty if the task has no
+ * branch yet.
+ */
 export const trackingRemoteBranch = (task?: Task, binding?: TaskWorkspaceBinding, gitInfo?: TaskGitInfo) =>
   normalizeRemoteBranchName(
     task?.trackingBranch || binding?.workingBranch || gitInfo?.workingBranch || task?.workingBranch || '',
   )
 
 /**
- * Returns the target that the dialog proposes when it opens. After a Sync & Push that was stopped by a conflict, this
- * is its target.
+ * Returns the remote branch that is selected when the dialog opens. If an earlier "Sync & Push" has stopped at a
+ * conflict, that is the branch to which it should have pushed.
  */
 export function firstTarget(
   mode: BranchAction,
@@ -57,8 +63,8 @@ const firstAlternateBranch = (source: string, tracking: string, listed: string[]
     : (listed.find((branch) => normalizeRemoteBranchName(branch) !== tracking) ?? source)
 
 /**
- * Returns the branches to choose from. The source and the tracking branch come first, even if the remote does not list
- * them.
+ * Returns the remote branches to choose from. The source branch and the tracking branch come first, even if the remote
+ * repository does not have them.
  */
 export function prioritizedSyncMergeBranchOptions(
   source: string,

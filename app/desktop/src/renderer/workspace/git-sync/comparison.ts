@@ -1,17 +1,20 @@
 import { t } from '../../text/t.ts'
 import type { BranchAction } from './operations.ts'
 
-/** How the task branch differs from the dialog's target. */
+/** How the task's branch differs from the remote branch that is selected in the dialog. */
 export interface SyncMergeComparison {
   loading: boolean
-  /** Commits that the target lacks. */
+  /** Number of commits that only the task's branch has. */
   ahead: number
-  /** Commits that the task branch lacks. */
+  /** Number of commits that only the selected remote branch has. */
   behind: number
-  /** How many of the commits in `ahead` come only from the task's base branch. */
+  /**
+   * How many of the commits in `ahead` are not from the task, but from the branch on which the task is based. They
+   * would be pushed, too.
+   */
   fromBase?: { count: number; branch: string }
   remoteMissing?: boolean
-  /** True if the target was renamed or deleted on origin. */
+  /** True if the selected remote branch existed before, but was renamed or deleted. */
   isDeleted?: boolean
   error?: string
 }

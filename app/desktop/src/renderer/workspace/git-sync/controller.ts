@@ -30,15 +30,15 @@ interface GitSyncControllerInput {
   hasGitChanges: Accessor<boolean>
   gitOperationState: Accessor<GitOperationState | undefined>
   onUpsertTaskOperation: (taskId: string, operation: TaskOperation) => void
-  /** Returns what is needed to have a model write a commit message. */
+  /** Returns the model and the settings with which a commit message is written. */
   commitWriter: (binding: TaskWorkspaceBinding) => CommitWriter
 }
 
 export type GitSyncController = ReturnType<typeof createGitSyncController>
 
 /**
- * Runs the Git operations that the user starts on the shown task's branch. An operation stays with its task until it
- * ends, whatever is shown meanwhile.
+ * Runs the Git operations that the user starts in the shown task. An operation continues, and its result is stored in
+ * its task, even if the user opens another task meanwhile.
  */
 export function createGitSyncController(input: GitSyncControllerInput) {
   const show = input.onUpsertTaskOperation
@@ -48,7 +48,10 @@ export function createGitSyncController(input: GitSyncControllerInput) {
   const runningMode = () => branchActions.find((action) => action === running())
   const syncMergeRunning = () => runningMode() !== undefined || running() === 'abort'
 
-  /** Files that may be unchanged do not block: the main process compares them before it moves the branch. */
+  /**
+   * True if uncommitted changes prevent an operation that moves the branch. Files that Git has not compared yet do not
+   * count, because they may be unchanged: the main process compares them before it moves the branch.
+   */
   const syncBlockedByLocalChanges = () =>
     input.hasGitChanges() &&
     input.gitInfo().changedFiles.some((file) => !file.isInsideSubmodule && !file.isUncompared)
@@ -61,13 +64,16 @@ export function createGitSyncController(input: GitSyncControllerInput) {
   const { dialog, setDialog } = branchDialog
   const syncMergeOpenForCurrentTask = () => dialog.taskId !== '' && dialog.taskId === taskId()
 
-  /** Returns the binding of the shown task, or `undefined` if its branch must not be changed now. */
+  /**
+   * Returns the binding (the record of the worktree and branch) of the shown task. Returns `undefined` if no Git
+   * operation may start now.
+   */
   const bindingForRun = (): TaskWorkspaceBinding | undefined =>
     untrack(() => (input.isTaskReadOnly() || input.isWorking() || running() ? undefined : input.binding()))
 
   /**
-   * Asks the user to confirm. Also returns false if an agent has started meanwhile, or if the task has another worktree
-   * now.
+   * Asks the user to confirm an operation. Afterwards, checks that the operation is still possible: returns false if
+   * an agent has started meanwhile, or if another task or worktree is shown.
    */
   async function askFor(binding: TaskWorkspaceBinding, question: Question): Promise<boolean> {
     if (!(await ask(question))) return false
@@ -86,7 +92,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
     await ask({ text: reason })
   }
 
-  /** Runs the operation for which the dialog was opened. */
+  /** Starts the operation that was selected in the dialog (rebase, push or replace). */
   async function runSyncMerge(): Promise<void> {
     const binding = bindingForRun()
     const { mode } = dialog
@@ -116,7 +122,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
     )
   }
 
-  /** Aborts a paused Git operation. */
+  /** Aborts a Git operation that has stopped, for example a merge with conflicts. */
   async function abortCurrentGitOperation(): Promise<void> {
     const binding = bindingForRun()
     const state = untrack(input.gitOperationState)
@@ -140,7 +146,10 @@ export function createGitSyncController(input: GitSyncControllerInput) {
     )
   }
 
-  /** Switches a worktree with a detached HEAD back to the task's branch. */
+  /**
+   * Switches the worktree back to the task's branch. Called if another commit is checked out without a branch (a
+   * "detached HEAD").
+   */
   async function runRepair(): Promise<void> {
     const binding = bindingForRun()
     if (!binding) return
@@ -190,7 +199,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
     syncMergeBusy: () => running() !== undefined,
     syncMergeOpenForCurrentTask,
     syncBlockedByLocalChanges,
-    /** Returns the mode of the running operation, or else that of the dialog. */
+    /** Kind of the operation that is running. If none is running, the kind for which the dialog was opened. */
     syncMergeMode: () => runningMode() ?? dialog.mode,
     openSyncMergeDialog,
     runSyncMerge,

@@ -24,7 +24,7 @@ interface Options {
   binding: Accessor<TaskWorkspaceBinding | undefined>
   gitInfo: Accessor<TaskGitInfo>
   targetBranch: Accessor<string>
-  /** True while a branch operation of the shown task is running. */
+  /** True while an operation on the shown task's branch is running. */
   isRunning: Accessor<boolean>
   /** True while the remote branches are being fetched. */
   isFetching: Accessor<boolean>
@@ -34,14 +34,17 @@ const noDifference: SyncMergeComparison = { loading: false, ahead: 0, behind: 0 
 const comparing: SyncMergeComparison = { loading: true, ahead: 0, behind: 0 }
 
 /**
- * Returns the state of a newly opened dialog. It has no target until the branches are known, so that nothing can run on
- * the target of an earlier dialog.
+ * Returns the initial state of the dialog. No target is selected until the remote branches are loaded: otherwise the
+ * user could start an operation with the target of the previous dialog.
  */
 const opened = (mode: BranchAction, binding?: TaskWorkspaceBinding) => ({
   mode,
   /** ID of the task for which the dialog was opened. Empty while the dialog is closed. */
   taskId: binding?.taskId ?? '',
-  /** The remote branch named after the task's branch. A push can create it. */
+  /**
+   * The remote branch that has the same name as the task's branch. It is offered even if it does not exist, because a
+   * push creates it.
+   */
   ownBranch: normalizeRemoteBranchName(binding?.workingBranch ?? ''),
   isListing: true,
   branches: [] as string[],
@@ -50,14 +53,14 @@ const opened = (mode: BranchAction, binding?: TaskWorkspaceBinding) => ({
   target: '',
   targetKind: 'current' as 'current' | 'alternate',
   alternateTarget: '',
-  /** Text that the user types to find a branch. */
+  /** Text in the search field. */
   query: '',
   confirmation: '',
   error: '',
   comparison: comparing,
 })
 
-/** State of the dialog in which the user selects the remote branch for a branch operation. */
+/** State of the dialog in which the user selects a remote branch, for example the one to push to. */
 export function createBranchDialog(options: Options) {
   const [dialog, setDialog] = createStore(opened('rebase'))
   const listings = createStaleGuard()
@@ -73,12 +76,12 @@ export function createBranchDialog(options: Options) {
       dialog.mode === 'sync' ? allOptions().filter(({ branch }) => branch !== tracking()) : allOptions()
     return filterBranchOptions(offered, dialog.query)
   })
-  /** The branch whose name is exactly the typed text. Empty if there is none. */
+  /** The remote branch whose full name the user has typed in the search field. Empty if no branch has that name. */
   const namedBranch = createMemo(() => {
     const typed = normalizeRemoteBranchName(dialog.query)
     return typed && (allOptions().find(({ branch }) => branch === typed)?.branch ?? '')
   })
-  /** Empty until the remote branches have been listed. */
+  /** The remote branch with which the operation would run. Empty until the branches are loaded. */
   const syncMergeTarget = () => namedBranch() || dialog.target
   const syncMergeTextUnclear = () => dialog.query.trim() !== '' && !namedBranch()
 
@@ -99,14 +102,16 @@ export function createBranchDialog(options: Options) {
     }
     const proposal = firstTarget(mode, ...proposals, choices(), pushTarget)
     const alternateTarget = dialog.alternateTarget || proposal.alternateTarget
-    // The user may already have selected a target, or only its kind.
+    // The user may have selected a target while the branches were being loaded, or at least that it should not be the
+    // tracking branch. Keep that choice.
     if (dialog.target) setDialog({ alternateTarget })
     else if (dialog.targetKind === 'alternate') setDialog({ alternateTarget, target: alternateTarget })
     else setDialog(proposal)
     await compare(dialog.target, binding)
   }
 
-  // If the worktree has left the branch that was to be pushed or replaced, open the dialog again.
+  // If another branch is checked out in the worktree while the dialog is open, start again: everything in the dialog
+  // belongs to the previous branch.
   createEffect(
     on(options.binding, (binding, before) => {
       if (!binding || before?.taskId !== binding.taskId || dialog.taskId !== binding.taskId) return
@@ -114,7 +119,7 @@ export function createBranchDialog(options: Options) {
     }),
   )
 
-  // Offer new branches as soon as they have been fetched.
+  // When new branches have been fetched from the remote repository, list them at once.
   createEffect(
     on(options.isFetching, async (isFetching, wasFetching) => {
       const binding = options.binding()
@@ -140,7 +145,8 @@ export function createBranchDialog(options: Options) {
     setDialog({ comparison: comparing })
     const { workingBranch } = binding
     const branch = plainBranchName(binding.baseBranch)
-    // Commits from the base branch are expected on the task's own branch, so they are not counted there.
+    // Count the commits that come from the base branch, so that the user can be warned of them. If the target is the
+    // task's own remote branch, they are expected and not counted.
     const countsFromBase = plainBranchName(target) !== workingBranch
     const comparison = await bridge.workspace
       .getGitInfo({ taskBinding: binding, targetBranch: target, workingBranch, countsFromBase })
@@ -157,7 +163,7 @@ export function createBranchDialog(options: Options) {
     if (isNewest()) setDialog({ comparison })
   }
 
-  /** Selects a target and clears the confirmation, which was typed for the previous target. */
+  /** Selects a target. Clears the confirmation, because the user has typed it for the previous target. */
   function choose(target: string, change: Partial<ReturnType<typeof opened>>): void {
     setDialog({ ...change, target, confirmation: '' })
     void compare(target)
@@ -179,7 +185,10 @@ export function createBranchDialog(options: Options) {
     if (target && !options.isRunning()) choose(target, { targetKind: 'current', query: '' })
   }
 
-  /** Selects the other target. Until the branches are known, only its kind is selected. */
+  /**
+   * Selects another target than the tracking branch. Until the branches are loaded, only this decision is stored, and
+   * the target follows.
+   */
   function selectSyncMergeAlternateTarget(): void {
     if (options.isRunning()) return
     if (dialog.target === dialog.alternateTarget) setDialog({ targetKind: 'alternate' })
@@ -201,9 +210,12 @@ export function createBranchDialog(options: Options) {
     syncMergeTargetKind: () => dialog.targetKind,
     syncMergeTargetMissing: () => !dialog.branches.includes(syncMergeTarget()),
     syncMergeTextUnclear,
-    /** The tracking branch; may be empty. */
+    /** The remote branch to which the task's branch is usually pushed. May be empty. */
     syncMergeCurrentRemoteBranch: tracking,
-    /** Another branch that was pushed to the tracking branch earlier. */
+    /**
+     * A local branch other than the current one that was pushed to the tracking branch earlier. Undefined if there is
+     * none.
+     */
     trackingPushedFrom: () => dialog.pushedFrom[tracking()],
     selectSyncMergeCurrentBranch,
     syncMergeAlternateTarget: () => dialog.alternateTarget,
@@ -220,7 +232,7 @@ export function createBranchDialog(options: Options) {
   }
 }
 
-/** Returns a failure as a result instead of throwing it. */
+/** Lists the remote branches. An error is returned as a result with `ok: false`, not thrown. */
 async function listRemoteBranches(
   mode: BranchAction,
   taskBinding: TaskWorkspaceBinding,

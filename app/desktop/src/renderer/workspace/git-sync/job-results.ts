@@ -9,24 +9,26 @@ import { endedOperation } from './operations.ts'
 
 interface Parts {
   /**
-   * Resolves once all bindings are loaded. The result is `undefined` if the task no longer belongs to the signed-in
-   * user.
+   * Returns the record of a task's worktree and branch, once these records are loaded. The result is `undefined` if
+   * the task no longer belongs to the signed-in user.
    */
   findBinding(taskId: string): Promise<TaskWorkspaceBinding | undefined>
   setBinding(binding: TaskWorkspaceBinding): void
-  /** Adds the operation's card to the conversation or updates it. Resolves once the card is there. */
+  /** Adds the operation's card to the task's conversation, or updates it. Resolves once the card is stored. */
   showOperation(taskId: string, operation: TaskOperation): Promise<void>
-  /** Makes the branch that was pushed to the tracking branch of the task. */
+  /**
+   * Makes the remote branch to which the task was just pushed its tracking branch: later pushes go there by default.
+   */
   followBranch(binding: TaskWorkspaceBinding, trackingBranch: string): Promise<void>
   refreshGitInfo(taskId: string): void
 }
 
 /**
- * Updates the cards of Git operations when the main process reports progress, including operations that an earlier page
- * started.
+ * Shows the progress and results of Git operations on their cards in the conversation. Includes operations that were
+ * started before the page was reloaded.
  */
 export function followGitJobs(parts: Parts): void {
-  /** State that each card shows, by operation ID. */
+  /** The progress that each card shows, by operation ID. A card is only updated if this has changed. */
   const shown = new Map<string, string>()
   createEffect(() => {
     for (const job of jobs()) if (job.kind === 'git' && !job.result) void showRunning(job)
@@ -41,7 +43,8 @@ export function followGitJobs(parts: Parts): void {
   async function keep({ taskId, operation, result, isStopped }: GitJob): Promise<boolean> {
     const binding = await parts.findBinding(taskId)
     if (!binding || !result) return false
-    // A job without an operation reports that a host can be reached again after a lost connection.
+    // A job without an operation was not started by the user. It reports that an SSH host can be reached again, so
+    // only the Git status has to be refreshed.
     if (!operation) parts.refreshGitInfo(taskId)
     if (!operation) return true
     shown.delete(operation.operationId)
@@ -57,7 +60,8 @@ export function followGitJobs(parts: Parts): void {
       try {
         await parts.followBranch(binding, targetBranch)
       } catch (error) {
-        // The push itself succeeded, and the summary says so.
+        // The push has succeeded, and the summary on the card says so. Only storing the new tracking branch has
+        // failed.
         Object.assign(ended, { status: 'failed', error: messageOf(error) || 'Sync failed.' })
       }
     await parts.showOperation(taskId, ended)

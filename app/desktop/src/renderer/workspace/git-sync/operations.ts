@@ -11,7 +11,7 @@ import type {
   RemoteBranchList,
 } from '@quillmere/domain/workspace-records'
 
-/** Actions for which the user first selects a remote branch. */
+/** Operations for which the user first selects a remote branch in the dialog. */
 export const branchActions = [
   'rebase',
   'sync',
@@ -35,13 +35,16 @@ export function newTaskOperation(details: Details): TaskOperation {
   }
 }
 
-/** An operation that stopped at conflicts is blocked until they are resolved. */
+/**
+ * Returns the status that a finished operation gets on its card. `blocked` means that it has stopped at conflicts,
+ * which must be resolved first.
+ */
 const gitResultStatus = (ok: boolean, state?: GitOperationState): TaskOperation['status'] =>
   ok ? 'success' : state?.conflictedFiles.length ? 'blocked' : 'failed'
 
 type Answer = GitOperationResult & Partial<RemoteBranchList>
 
-/** Returns the card of an operation that has ended. */
+/** Returns the final state of an operation's card. */
 export function endedOperation(
   operation: TaskOperation,
   result: NonNullable<GitJob['result']>,
@@ -69,7 +72,8 @@ export function endedOperation(
 }
 
 /**
- * Returns the error without the Git command: other people read the card, too, and the command means nothing to them.
+ * Returns the error message without the Git command that caused it. The card is also shown to other members of the
+ * project, to whom the command means nothing.
  */
 const reasonOf = (failure: string) => readGitFailure(failure).details
 

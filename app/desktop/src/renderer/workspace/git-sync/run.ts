@@ -10,7 +10,7 @@ import { gitJobOf, hideJob, showJob } from '../../lib/jobs.ts'
 import { messageOf } from '../../lib/log.ts'
 import { newTaskOperation } from './operations.ts'
 
-/** Returns the operation that is running on a task's branch, whichever page started it. */
+/** Returns the Git operation that is running in a task. It may have been started before the page was reloaded. */
 export const runningGit = (taskId: string): TaskOperationAction | undefined =>
   gitJobOf(taskId)?.operation?.action
 
@@ -19,7 +19,8 @@ type ShowOperation = (taskId: string, operation: TaskOperation) => void
 type Details = Partial<Pick<TaskOperation, 'title' | 'summary' | 'targetBranch' | 'filesChanged'>>
 
 /**
- * Starts an operation on a task's branch. Its job reports the progress to this page, or to the next one after a reload.
+ * Starts a Git operation and shows its card. The main process reports the progress, which is shown even if the page is
+ * reloaded meanwhile.
  */
 export async function runGitOperation(
   action: TaskOperationAction,
@@ -36,12 +37,13 @@ export async function runGitOperation(
   const operation = newTaskOperation({ action, title, summary, sourceBranch, ...details })
   showJob({ kind: 'git', id: operation.operationId, taskId, startedAt: operation.startedAt, operation })
   await ask(bridge.workspace, { taskBinding: binding, operation }).catch((error) => {
-    // Once the operation has started, its job reports the error.
+    // If the operation has started, its job reports the error. Show the error here only if the main process has
+    // refused to start the operation.
     if (hideJob(operation.operationId)) show(taskId, blocked(operation, messageOf(error)))
   })
 }
 
-/** Adds a card to the conversation that says what the user requested and why it did not start. */
+/** Adds a card to the conversation for an operation that did not start, with the reason. */
 export function recordBlockedRun(
   action: TaskOperationAction,
   { taskId, workingBranch }: TaskWorkspaceBinding,

@@ -4,7 +4,8 @@ import type { GitFileStatus } from '@quillmere/domain/workspace-records'
 import { splitPath } from '../../lib/path-parts.ts'
 
 /**
- * Shows a path. If it is too long, the folders are truncated before the name. The name's style shows its Git status.
+ * Shows the path of a file. If the path is too long, its folders are cut off before the file name. The style of the
+ * name shows the file's Git status.
  */
 export function FilePath(props: { path: string; status?: GitFileStatus }) {
   const parts = () => splitPath(props.path)

@@ -10,13 +10,16 @@ interface PreviewProps {
   /** Path of the file that is shown. */
   path: string
   actions?: JSX.Element
-  /** One line of information about the file. */
+  /** Details below the path, such as the size. */
   meta?: JSX.Element
   onClose: () => void
   children: JSX.Element
 }
 
-/** Shows a file beside the list from which it was opened. */
+/**
+ * Frame around the preview of a file. The preview opens beside the list in which the user has selected the file or, in
+ * a narrow window, over it.
+ */
 export function Preview(props: PreviewProps) {
   let panel!: HTMLElement
   useEscapeClose(
@@ -25,8 +28,8 @@ export function Preview(props: PreviewProps) {
   )
   const giveFocusBack = keepFocus()
   onMount(() => {
-    // Take the focus only if the preview covers the list. Beside the preview, the list keeps it, so that its keys lead
-    // from file to file.
+    // Take the focus only if the preview covers the list. Otherwise the list keeps the focus, so that the user can go
+    // to the next file with the arrow keys.
     if (covers(panel, document.activeElement)) panel.focus()
   })
   onCleanup(() => {
@@ -57,7 +60,7 @@ function covers(panel: Element, element: Element | null): boolean {
   return panel.contains(document.elementFromPoint(left + width / 2, top + height / 2))
 }
 
-/** Message that is shown instead of the file. */
+/** Message that is shown instead of the file's content, for example while it is loading. */
 export const PreviewNote = (props: { children: string }) => (
   <p class="preview-note" role="status">
     {props.children}

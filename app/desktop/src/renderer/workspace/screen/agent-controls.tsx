@@ -17,7 +17,7 @@ import type { TaskWorkspaceProps } from './props.ts'
 import type { TaskWorkspaceState } from './state.ts'
 import './agent-controls.css'
 
-/** Controls for the agent's permissions, its speed and its model. */
+/** Controls for the agent's permissions, speed and model. */
 export function AgentControls(props: { screen: TaskWorkspaceProps; state: TaskWorkspaceState }) {
   const { screen, state } = props
   const changeBinding = (change: Partial<TaskWorkspaceBinding>) => {
@@ -72,7 +72,9 @@ const permissions = {
   },
 }
 
-/** On Windows, the sandbox of Codex does not let programs start other programs with pipes. */
+/**
+ * Hint for Windows, where the sandbox of Codex prevents programs from exchanging data with programs that they start.
+ */
 const windowsSandboxHint = 'Some build tools and SSH hosts do not work with it.'
 const isWindows = /^Win/.test(navigator.platform)
 
@@ -88,7 +90,7 @@ function PermissionControl(props: PermissionControlProps) {
   const [open, setOpen] = createSignal(false)
   const choose = (mode: AgentPermissionMode) => () => {
     setOpen(false)
-    // A turn may have started since the menu was opened.
+    // Check again whether a change is allowed: an agent may have started while the menu was open.
     if (!props.disabled && mode !== props.mode) props.onChoose(mode)
   }
   return (

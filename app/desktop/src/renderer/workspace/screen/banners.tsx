@@ -15,12 +15,12 @@ interface BannerProps {
   tone: 'broken' | 'busy' | 'warning'
   title: string
   message: string
-  /** The full text, because the message may be truncated. */
+  /** Text for the tooltip. The message itself may be cut off. */
   details?: string
   children: JSX.Element
 }
 
-/** Says what is wrong with the task's worktree, and offers ways to solve it. */
+/** Bar that says what is wrong with the task's worktree, with buttons that solve the problem. */
 const Banner = (props: BannerProps) => (
   <div class={`workspace-banner ${props.tone}`} role="status">
     <Warning size={16} />
@@ -34,7 +34,7 @@ const Banner = (props: BannerProps) => (
 interface WorkspaceFaultBarProps {
   broken: boolean
   busy: boolean
-  /** Empty if there is none. */
+  /** The error message. Empty if there is no error. */
   error: string
   latestStep?: SetupStep
   canRepair: boolean
@@ -125,7 +125,10 @@ interface DetachedBannerProps {
   onRepair: () => void
 }
 
-/** Shown while HEAD is detached. This is not an error: users may look at an older commit for as long as they like. */
+/**
+ * Shown while a commit is checked out without a branch (a "detached HEAD"). This is a warning, not an error: users may
+ * look at an older commit for as long as they like.
+ */
 export const DetachedBanner = (props: DetachedBannerProps) => (
   <Banner
     tone="warning"
@@ -143,7 +146,9 @@ interface StoppedPushBannerProps {
   onPush: () => void
 }
 
-/** Shown after the user has resolved the conflicts of a push: the push itself still has to be done. */
+/**
+ * Shown if a push has stopped at conflicts and the user has resolved them. The push itself still has to be repeated.
+ */
 export const StoppedPushBanner = (props: StoppedPushBannerProps) => (
   <Banner tone="warning" title={t('notPushedYet')} message={t('notPushedYetCopy', { branch: props.target })}>
     <button type="button" class="button main" onClick={() => props.onPush()}>
@@ -153,8 +158,8 @@ export const StoppedPushBanner = (props: StoppedPushBannerProps) => (
 )
 
 /**
- * Shown if the checkout's origin differs from the project's repository: the repository has moved, or the origin is a
- * fork.
+ * Shown if the worktree's remote repository ("origin") is not the one in the project's settings. The project's
+ * repository may have moved, or the user works with a fork.
  */
 export const OriginMismatchBanner = (props: OriginMismatch) => (
   <Banner tone="warning" title={t('pushWaits')} message={originMismatchText(props)}>
@@ -173,19 +178,19 @@ function describeConflict({ kind, conflictedFiles: files, unmarkedFiles }: GitOp
 interface WorkspaceSetupProgressPanelProps {
   status: WorkspaceSetupStatus
   busy: boolean
-  /** True while a setup is running, which can be cancelled. */
+  /** True while the worktree is being set up. The setup can be cancelled then. */
   running: boolean
-  /** Oldest first. */
+  /** Steps of the setup, oldest first. */
   steps: readonly SetupStep[]
   onCancel: () => void
 }
 
 const SHOWN_STEPS = 8
 
-/** Shows the progress of a workspace setup, or how far a failed one got. */
+/** Shows the steps of a worktree's setup. After a failure, shows the steps up to the error. */
 export function WorkspaceSetupProgressPanel(props: WorkspaceSetupProgressPanelProps) {
   const latest = () => props.steps.at(-1)?.message ?? ''
-  /** True if the last step says more than the one sentence in the fault bar. */
+  /** True if the last step contains more than the short error message in the bar above. */
   const saysMore = () => {
     const { kind, sentence, details } = readGitFailure(latest())
     return kind === 'other' && details.replace(/^(fatal|error): /, '') !== sentence

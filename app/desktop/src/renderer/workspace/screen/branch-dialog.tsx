@@ -12,7 +12,7 @@ import './branch-dialog.css'
 
 interface BranchDialogProps {
   gitSync: GitSyncController
-  /** True if the branch must not be changed now. */
+  /** True if no operation may change the branch now, for example because an agent is working. */
   blocked: boolean
   currentBranch: string
 }
@@ -36,7 +36,7 @@ const texts: Record<BranchAction, () => { title: string; description: string; ta
   }),
 }
 
-/** Returns the label of the submit button. Without a target, it only names the operation. */
+/** Returns the text of the submit button. It contains the target branch if one is selected. */
 function submitLabel(mode: BranchAction, target: string): string {
   const branch = plainBranchName(target)
   switch (mode) {
@@ -51,7 +51,7 @@ function submitLabel(mode: BranchAction, target: string): string {
   }
 }
 
-/** Lets the user select the remote branch for an operation on the task's branch. */
+/** Dialog in which the user selects a remote branch for a rebase, a push or a reset of the task's branch. */
 export function BranchDialog(props: BranchDialogProps) {
   const { gitSync } = props
   const mode = gitSync.syncMergeMode
@@ -113,14 +113,17 @@ export function BranchDialog(props: BranchDialogProps) {
   )
 }
 
-/** Returns the target, or an empty string while the typed text does not name a branch. */
+/**
+ * Returns the selected remote branch. Returns an empty string while the search field contains text that is not the
+ * name of a branch.
+ */
 const shownTarget = (gitSync: GitSyncController) =>
   gitSync.syncMergeTextUnclear() ? '' : gitSync.syncMergeTarget()
 
 function Comparison(props: { gitSync: GitSyncController; currentBranch: string }) {
   const { gitSync } = props
   const mode = gitSync.syncMergeMode
-  /** True if commits would be replaced, or if the operation is not possible. */
+  /** True if the operation would remove commits, or if it is not possible. */
   const warns = () => {
     const { remoteMissing, ahead, behind } = gitSync.syncMergeComparison()
     if (mode() === 'sync') return false
@@ -143,7 +146,9 @@ function Comparison(props: { gitSync: GitSyncController; currentBranch: string }
   )
 }
 
-/** Warns of effects that the operation's name does not mention. */
+/**
+ * Warns of consequences that the user may not expect, for example that commits of another branch would be pushed, too.
+ */
 function Warnings(props: { gitSync: GitSyncController }) {
   const { gitSync } = props
   const branch = () => shownTarget(gitSync)

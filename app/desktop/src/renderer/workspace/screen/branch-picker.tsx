@@ -17,7 +17,7 @@ interface BranchPickerProps {
   selectedBranch: string
 }
 
-/** Search field with a list of the remote branches. */
+/** Search field for remote branches, with a list of the matching ones. */
 export function BranchPicker(props: BranchPickerProps) {
   let field!: HTMLDivElement
   const { gitSync } = props
@@ -30,8 +30,8 @@ export function BranchPicker(props: BranchPickerProps) {
   const active = () => Math.max(0, Math.min(marked(), shown().length - 1))
   const markBranch = (name: string) => setMarked(shown().findIndex(({ branch }) => branch === name))
   /**
-   * True if the tracking branch was selected when the list was opened. Opening the list selects the other target, and
-   * Escape selects the tracking branch again.
+   * True if the tracking branch was selected before the list was opened. Opening the list selects another branch. If
+   * the user then presses Escape, the tracking branch is selected again.
    */
   let wasTracking = false
 
@@ -53,7 +53,10 @@ export function BranchPicker(props: BranchPickerProps) {
     setOpen(false)
     gitSync.selectSyncMergeBranch(branch)
   }
-  /** Selects the typed branch when the user leaves the list, for example to click the submit button. */
+  /**
+   * Closes the list when the user clicks elsewhere, for example on the submit button. If the search field contains the
+   * full name of a branch, that branch is selected.
+   */
   function leave(): void {
     if (query().trim() && !gitSync.syncMergeTextUnclear()) choose(gitSync.syncMergeTarget())
     else setOpen(false)
@@ -90,7 +93,8 @@ export function BranchPicker(props: BranchPickerProps) {
           placeholder={t('searchOriginBranches')}
           value={open() || query() ? query() : props.selectedBranch}
           disabled={gitSync.syncMergeRunning()}
-          // Do not open the list on focus: passing the field with Tab must not change the push target.
+          // Open the list on a click, not when the field gets the focus: opening it changes the target, which must not
+          // happen while the user moves through the dialog with the Tab key.
           onClick={openList}
           onInput={(event) => search(event.currentTarget.value)}
           onKeyDown={onKeyDown}
@@ -128,7 +132,7 @@ interface BranchListProps extends BranchPickerProps {
   optionId: (index: number) => string
   field: HTMLElement
   options: ReturnType<GitSyncController['syncMergeBranchOptions']>
-  /** Index of the highlighted branch. */
+  /** Index of the branch that is highlighted and would be selected with Enter. */
   active: number
   onMark: (index: number) => void
   onChoose: (branch: string) => void
@@ -137,7 +141,10 @@ interface BranchListProps extends BranchPickerProps {
 
 const badges = { source: 'sourceBranchBadge', tracking: 'trackingBranchBadge' } as const
 
-/** Opens beside the field without moving anything, so that a double click does not hit another element. */
+/**
+ * List of branches below the search field. It floats above the dialog: if it moved the buttons below, a double click
+ * could hit the wrong one.
+ */
 function BranchList(props: BranchListProps) {
   let list!: HTMLDivElement
   const { gitSync, field } = props

@@ -5,17 +5,17 @@ import { keepFocus } from '../../ui/focus.ts'
 import './floating-card.css'
 
 interface FloatingCardProps {
-  /** Name for screen readers. */
+  /** Name of the card for screen readers. */
   label: string
   title: string
   closeLabel: string
-  /** True while an operation that was started in the card is running. */
+  /** True while an operation that was started in the card is running. Escape does not close the card then. */
   busy: boolean
   onClose: () => void
   children: JSX.Element
 }
 
-/** Dialog over the task screen. The rest of the page stays usable. */
+/** Dialog that floats over the task screen. Unlike in a modal dialog, the rest of the page can still be used. */
 export function FloatingCard(props: FloatingCardProps) {
   let card!: HTMLDivElement
   useEscapeClose(

@@ -19,7 +19,7 @@ interface GitMenuProps {
   onClose: () => void
 }
 
-/** Menu with the Git operations for the task's branch. */
+/** Menu of the Git operations for the task's branch. */
 export function GitMenu(props: GitMenuProps) {
   const { state } = props
   const { gitSync } = state
@@ -27,7 +27,10 @@ export function GitMenu(props: GitMenuProps) {
   const diverged = () => state.branchDiffKind() === 'diverge'
   const branchActionDisabled = () => state.readyQuickActionDisabled() || gitSync.syncBlockedByLocalChanges()
   const localChangesHint = (key: TextKey) => (gitSync.syncBlockedByLocalChanges() ? t(key) : undefined)
-  /** Closes the menu first, because a confirmation or a dialog may follow. */
+  /**
+   * Returns the function for a menu item. It closes the menu before it starts the operation, because that may open a
+   * dialog.
+   */
   const choose = (disabled: boolean, act: () => Promise<void>) =>
     disabled
       ? undefined

@@ -13,7 +13,10 @@ const statuses: Record<CodexProgressState['status'], { phase: AgentTurnPhase; ro
   error: { phase: 'failed', root: 'failed' },
 }
 
-/** Creates the state of a turn from its progress lines. Used until the agent sends a more precise state. */
+/**
+ * Creates the state of a turn for the progress bar from its latest progress line. Used until the agent has sent a more
+ * detailed state.
+ */
 export function legacyTaskAgentTurnState(
   taskId: string,
   progress: CodexProgressState,

@@ -12,7 +12,10 @@ interface LocationDialogProps {
   onClose: () => void
 }
 
-/** Asks where to set up a task that has no workspace, with the same fields as for a new task. */
+/**
+ * Dialog that asks where to create the worktree of a task that has none. It has the same fields as the dialog for a
+ * new task.
+ */
 export function LocationDialog(props: LocationDialogProps) {
   const { name: projectName, repositoryUrl } = props.project
   const workspace = createWorkspaceChoice({

@@ -9,7 +9,10 @@ import { buildSyncWikiPrompt } from '../wiki-prompt.ts'
 import type { TaskWorkspaceProps } from './props.ts'
 import type { TaskWorkspaceState } from './state.ts'
 
-/** Prompts that the screen's buttons send to the agent. The user's own draft stays unchanged. */
+/**
+ * Returns functions that send predefined prompts to the agent when the user clicks a button. The text in the composer
+ * stays as it is.
+ */
 export function createBuiltInPrompts(
   props: TaskWorkspaceProps,
   state: TaskWorkspaceState,

@@ -21,7 +21,9 @@ interface EarlierMessages {
 interface OverviewPlace {
   taskOverviewOpen: Accessor<boolean>
   setTaskOverviewOpen: (open: boolean) => void
-  /** True if there is space for the overview beside the conversation. */
+  /**
+   * True if the overview is shown beside the conversation. In a narrow window, it covers a part of the conversation.
+   */
   overviewDocked: Accessor<boolean>
   bindWorkspaceRef: (element: HTMLElement) => void
 }
@@ -32,31 +34,31 @@ interface FileDiffs {
   closeTaskFileDiff: () => void
 }
 
-/** Prompts of tasks, from the draft to the agent. */
+/** Functions for the prompts of tasks: the draft in the composer, the queue and the running turn. */
 interface TaskPrompts {
   queuedRequestPreviews: (taskId: string) => readonly QueuedRequestPreview[]
-  /** True while a queued prompt of the task is being sent. */
+  /** True while the cloud is asked whether a queued prompt of the task may be sent. */
   isSending: (taskId: string) => boolean
-  /** True if the task's queued prompts are not sent automatically. */
+  /** True if the task's queued prompts are held until the user sends them. */
   waitsForUser: (taskId: string) => boolean
   removeQueuedTaskRequest: (taskId: string, requestId: string) => void
   sendQueuedTaskRequestNow: (taskId: string, requestId: string) => void
-  /** Sends the draft of the selected task. */
+  /** Sends the text in the selected task's composer. `late` are its images that are still being saved. */
   sendDraft: (late?: PendingImages) => void
-  /** Sends a prompt without changing the user's own draft. */
+  /** Sends a predefined prompt. The text in the composer stays as it is. */
   sendPrompt: (options: TaskPromptOptions) => void
   stopActivePrompt: () => void
   appendWorkspaceSetupMessage: (taskId: string, body: string) => void
   upsertTaskOperation: (taskId: string, operation: TaskOperation) => void
 }
 
-/** Properties of the task screen. All tasks share the same screen: selecting another task changes these values. */
+/** Props of the task screen. The screen is created only once: when the user selects another task, its props change. */
 export interface TaskWorkspaceProps {
   /** `undefined` while no task is selected. */
   task?: Task
-  /** What the user can create next, if there is no task to select. */
+  /** What the user has to create before the first task can be opened: a project, a workflow or a task. */
   firstStep?: { name: string; hint?: string; begin: () => void }
-  /** True if there is a list of tasks to choose from. */
+  /** True if the user can select a task in the list. */
   canChoose: boolean
   project: Project
   workflowId: string
@@ -65,13 +67,13 @@ export interface TaskWorkspaceProps {
   targetBranch: string
   binding?: TaskWorkspaceBinding
   gitInfo: TaskGitInfo
-  /** True until the task and its branch have been loaded. */
+  /** True until the task and its Git status have been loaded. */
   taskContextPending: boolean
   models: KnownModels
   showStrikeTeamEntry: boolean
 
   messages: readonly TaskTimelineItem[]
-  /** `undefined` while no turn is running. */
+  /** Phase of the running turn. `undefined` if the agent is idle. */
   taskTurnPhase?: TaskTurnPhase
   chatSavedVisible: boolean
   codexProgress?: CodexProgressState

@@ -6,7 +6,10 @@ import type { GitSyncController } from '../git-sync/controller.ts'
 import { BranchPicker } from './branch-picker.tsx'
 import './push-targets.css'
 
-/** Lets the user push to the tracking branch or to another branch, which then replaces it. */
+/**
+ * Lets the user choose where to push: to the tracking branch, or to another remote branch. That one then becomes the
+ * tracking branch.
+ */
 export function PushTargets(props: { gitSync: GitSyncController; label: string }) {
   const { gitSync } = props
   const isCurrent = () => gitSync.syncMergeTargetKind() === 'current'

@@ -22,7 +22,7 @@ interface ReadOnlyNoticeProps {
   state: TaskWorkspaceState
 }
 
-/** Says why the task is read-only, and what would change that. */
+/** Says why the user cannot change the task, and what would make that possible. */
 export function ReadOnlyNotice({ screen, state }: ReadOnlyNoticeProps) {
   const notice = () => {
     const status = screen.task?.status

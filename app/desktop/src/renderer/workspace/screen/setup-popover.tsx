@@ -9,11 +9,11 @@ import './setup-popover.css'
 interface SetupPopoverProps {
   project: Project
   setup: WorkspaceSetupController
-  /** The task's previous location. */
+  /** The machine and folder where the task's worktree was before. Undefined for a task that never had one. */
   location: WorkspaceLocation | undefined
 }
 
-/** Asks where to create the worktree of a task that has none, or whose repository no longer exists. */
+/** Asks where to create the worktree. Shown for a task that has none, or whose repository no longer exists. */
 export function SetupPopover(props: SetupPopoverProps) {
   const { setup } = props
   const [isChoosing, setChoosing] = createSignal(false)

@@ -8,8 +8,8 @@ import { createWorkspaceSetupController, type WorkspaceSetupController } from '.
 import type { TaskWorkspaceProps } from './props.ts'
 
 /**
- * State of the task screen: what the shown task allows, and the controllers for Git operations and for the workspace
- * setup.
+ * State of the task screen: what the user can do in the shown task, and the controllers for Git operations and for the
+ * setup of the worktree.
  */
 export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
   const task = () => props.task
@@ -21,7 +21,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
   const isTaskOwner = () => props.task?.ownerUserId === props.user.id
   const isTaskReadOnly = () => !isTaskOwner() || props.task?.status !== 'active'
   const isWorking = () => props.taskTurnPhase !== undefined
-  // Changes inside a submodule cannot be committed here, and they do not block any operation.
+  // Changes inside a submodule do not count: they cannot be committed here, and they do not prevent any operation.
   const hasGitChanges = () => props.gitInfo.changedFiles.some((file) => !file.isInsideSubmodule)
   const gitOperationState = (): GitOperationState | undefined => props.gitInfo.operationState
   const hasGitOperationConflict = () => Boolean(gitOperationState()?.conflictedFiles.length)
@@ -63,26 +63,38 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
   })
 
   const isBusy = () => isTaskReadOnly() || isWorking() || gitSync.syncMergeBusy()
-  /** True if the task is read-only, or if something is running or queued for it. */
+  /** True if the user cannot change the task, if an agent or Git is working in it, or if prompts are queued. */
   const occupied = () => isBusy() || props.prompts.queuedRequestPreviews(props.task?.id ?? '').length > 0
-  /** If queued prompts wait for the user, they can be sent to another model than the one that failed. */
+  /**
+   * True if another model cannot be chosen now. If queued prompts are held until the user sends them, the model can be
+   * changed: the user may want another one after a failure.
+   */
   const agentChoiceDisabled = () => (props.prompts.waitsForUser(props.task?.id ?? '') ? isBusy() : occupied())
   /**
-   * Returns the paused Git operation that the user has to continue. While something is running, a pause without
-   * conflicts is only an intermediate step.
+   * Returns a Git operation that has stopped and that the user has to continue, such as a rebase. While an agent or
+   * Git is working, an operation without conflicts is not returned, because it may just be going on.
    */
   const pausedGitOperation = () =>
     hasGitOperationConflict() || !occupied() ? gitOperationState() : undefined
-  /** The commit that is checked out, if HEAD is detached. */
+  /**
+   * The commit that is checked out without a branch. Undefined if a branch is checked out, or while an agent or Git is
+   * working.
+   */
   const detachedAt = () => (occupied() ? undefined : props.gitInfo.detachedAt)
-  /** Target of a Sync & Push that stopped at conflicts. */
+  /**
+   * The remote branch to which "Sync & Push" should have pushed before it stopped at conflicts. Undefined if there was
+   * no such push.
+   */
   const stoppedPushTarget = () => (isReady() && !occupied() ? props.gitInfo.pushTarget : undefined)
-  /** Set if origin is not the project's repository. Nothing is pushed there until the user has confirmed it. */
+  /**
+   * Set if the worktree's remote repository ("origin") is not the one in the project's settings. Nothing is pushed
+   * until the user has confirmed that this is right.
+   */
   const originMismatch = createMemo(() => (isTaskReadOnly() ? undefined : props.gitInfo.originMismatch))
   const baseQuickActionDisabled = () =>
     !hasWorktree() || occupied() || setup.isCurrentTaskSetupRunning() || hasGitOperationConflict()
   const readyQuickActionDisabled = () => props.taskContextPending || baseQuickActionDisabled() || !isReady()
-  /** Says why the quick actions are disabled, if only the user can change that. */
+  /** Hint for disabled buttons if the only reason is a queued prompt that is held until the user sends it. */
   const waitingPromptHint = () =>
     props.prompts.waitsForUser(props.task?.id ?? '') && !isBusy() ? t('promptWaits') : undefined
   const [fastModeEnabled, setFastModeEnabled] = createSignal(false)
@@ -90,7 +102,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
   return {
     gitSync,
     setup,
-    /** Only changes the switch itself so far: no agent uses this setting. */
+    /** State of the switch for the fast mode. It has no effect yet, because no agent uses it. */
     fastModeEnabled,
     setFastModeEnabled,
     isTaskReadOnly,

@@ -18,7 +18,7 @@ interface TaskComposerProps {
   onSent: () => void
 }
 
-/** Composer for prompts to the task's agent. */
+/** Text field in which the user writes prompts to the task's agent, with the buttons and the queued prompts. */
 export function TaskComposer(props: TaskComposerProps) {
   const { screen, state } = props
   const { drafts, prompts } = screen
@@ -87,7 +87,10 @@ export function TaskComposer(props: TaskComposerProps) {
   )
 }
 
-/** Returns the name of the operation that blocks the worktree for the agent. */
+/**
+ * Returns the name of the Git operation or setup that is running in the worktree. The agent cannot start until it has
+ * finished.
+ */
 function workerName(taskId: string): string | undefined {
   const job = worktreeJobOf(taskId)
   return job && ((job.kind === 'git' && job.operation?.title) || t('workspaceSetup'))

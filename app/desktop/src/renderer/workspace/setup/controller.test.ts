@@ -5,7 +5,7 @@ import { emptyFolder, git } from '../../../main/workspace/testing/repositories.t
 import { normalizeTaskWorkspaceBinding } from '../bindings-file.ts'
 import { newTask, openTaskScreen } from '../testing/task-screen.ts'
 
-/** Opens the screen of a task with a worktree in the user's own checkout. */
+/** Opens the screen of a task. Its worktree belongs to a checkout of the user. */
 async function openReadyScreen() {
   const task = newTask()
   const screen = openTaskScreen(task)
@@ -186,7 +186,7 @@ test('a Git that cannot tell changes nothing, and nobody has to repair anything 
   expect(setup.showWorkspaceReset()).toBe(false)
   writeFileSync(settings, before)
   onRefreshGitInfo.mockClear()
-  // A user who returns after fixing the problem does not have to wait.
+  // The user has repaired the worktree and returns to the window. It is checked at once.
   window.dispatchEvent(new Event('focus'))
   await vi.waitUntil(() => setup.currentWorkspaceStatus() === 'ready', 4000)
   expect(onRefreshGitInfo).toHaveBeenCalledOnce()

@@ -36,12 +36,13 @@ const MAX_STEPS = 80
 export type WorkspaceSetupController = ReturnType<typeof createWorkspaceSetupController>
 
 /**
- * Creates, validates and repairs the worktree of the shown task. A running job stays with its task, whatever is shown
- * meanwhile.
+ * Creates, checks and repairs the worktree of the shown task. If the user opens another task meanwhile, the setup
+ * continues, and its result is stored in the right task.
  */
 export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
   /**
-   * ID of the task for which the setup dialog is open. The user's choice must not apply to the next task that is shown.
+   * ID of the task for which the setup dialog is open. The dialog is only shown for this task: what the user selects
+   * must not be used for another one.
    */
   const [openTask, setOpenTask] = createSignal('')
   const setupOpen = () => openTask() !== '' && openTask() === input.task()?.id
@@ -74,7 +75,10 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
   const show = (taskId: string, change: Partial<SetupDisplay>) =>
     displays.update(taskId, (shown = idle) => ({ ...shown, ...change }))
 
-  /** Sets up the task's workspace. Asks for the repository unless `wanted` contains it. */
+  /**
+   * Starts the setup of the task's worktree. If `wanted` does not say which repository to use, the user is asked
+   * first.
+   */
   async function setupTaskWorkspace(
     mode: RepositoryChoice['setupMode'],
     wanted?: RepositoryChoice & Pick<WorkspaceSetupInput, 'location'>,
@@ -94,7 +98,7 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
       logWorkspaceEvent('error', 'setup_unavailable', details)
       return show(task.id, { error: 'Workspace setup is available only inside the desktop runtime.' })
     }
-    // Read the values now, because another task may be shown while the user selects a folder.
+    // Read the task's data now: the user may open another task while the dialog for choosing a folder is open.
     const wishes = untrack(() => describeWorkspace(input, task, binding))
     isAsking = true
     try {
@@ -108,18 +112,20 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
     }
   }
 
-  /** Sets up the task in a directory that the user has selected and that has already been checked. */
+  /**
+   * Creates the task's worktree in a folder that the user has selected. `found` is the result of checking that folder.
+   */
   async function setupTaskAt(location: WorkspaceLocation, found: DirectoryDetectionResult): Promise<void> {
     const task = untrack(input.task)
     if (!task) return
     const chosen = await withProxyPath(location, task.projectId, task.id)
-    // Another task may be shown by now.
+    // Stop if the user has opened another task meanwhile.
     if (untrack(input.task)?.id !== task.id) return
     const repository = foundRepository(found)
     await setupTaskWorkspace(repository.setupMode, { ...repository, location: chosen })
   }
 
-  /** Starts the setup job, which reports the progress. */
+  /** Asks the main process to set up the worktree. Progress and result arrive through the setup's job record. */
   async function startSetup(
     { workspace }: DesktopBridge,
     request: WorkspaceSetupInput,
@@ -140,7 +146,9 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
     }
   }
 
-  /** Repairs the workspace. Asks for a location if none is known, or if nothing is left there. */
+  /**
+   * Repairs the worktree. If its location is unknown, or if nothing is left there, the user is asked for a new one.
+   */
   async function repairWorkspace(): Promise<void> {
     const task = untrack(input.task)
     const isBlocked = () =>
@@ -173,7 +181,7 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
     const found = path
       ? await getBridge()?.workspace.detectDirectory({ location: binding?.location, path, ...project })
       : undefined
-    // Another task may be shown by now.
+    // Stop if the user has opened another task meanwhile.
     if (untrack(input.task)?.id !== task.id) return
     if (wanted && (!found || found.existingRepoPath)) return setupTaskWorkspace(wanted.setupMode, wanted)
     if (found?.error) show(task.id, { error: found.error })

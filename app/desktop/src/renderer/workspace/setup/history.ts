@@ -1,6 +1,6 @@
 import type { SetupStep } from '@quillmere/domain/workspace-records'
 
-/** Returns the message about a finished setup that is added to the task's conversation. */
+/** Returns the message that is added to the conversation when the worktree is ready. */
 export function formatWorkspaceSetupHistory(steps: readonly SetupStep[], worktreePath: string): string {
   const achieved = steps
     .filter(({ level, status }) => level === 'success' || status === 'ready')

@@ -18,7 +18,7 @@ export interface WorkspaceSetupInputs {
   task: Accessor<Task | undefined>
   project: Accessor<Pick<Project, 'id' | 'name' | 'repositoryUrl' | 'preferredLanguage'>>
   workflowId: Accessor<string>
-  /** The branch from which the task's branch is created. */
+  /** The branch from which the task's branch will be created. */
   targetBranch: Accessor<string>
   binding: Accessor<TaskWorkspaceBinding | undefined>
   user: Accessor<{ email: string; gitUserName: string }>
@@ -33,8 +33,8 @@ export interface WorkspaceSetupInputs {
 }
 
 /**
- * Returns the repository from which a task's worktree can be restored: the one that it had, or the one that the user
- * selected.
+ * Returns the repository in which a task's worktree can be created again: the one of its previous worktree, or else
+ * the one that the user has selected.
  */
 export function knownRepository(binding: TaskWorkspaceBinding | undefined): RepositoryChoice | undefined {
   if (!binding || !bindingWorktreePath(binding)) return binding?.wanted
@@ -44,8 +44,9 @@ export function knownRepository(binding: TaskWorkspaceBinding | undefined): Repo
 }
 
 /**
- * Asks the user for a folder on this machine. Resolves to `undefined` if none is selected. An existing checkout of the
- * project is used as it is, even if a clone was requested: the clone would be inside the checkout.
+ * Asks the user for a folder on this machine. Resolves to `undefined` if the user cancels. If the folder is already a
+ * checkout of the project, it is used as it is, even if the user wanted a new clone: the clone would be created inside
+ * the checkout.
  */
 export async function chooseRepository(
   { config, filesystem, workspace }: DesktopBridge,
@@ -54,7 +55,8 @@ export async function chooseRepository(
   binding: TaskWorkspaceBinding | undefined,
 ): Promise<(RepositoryChoice & Pick<WorkspaceSetupInput, 'location'>) | undefined> {
   const paths = await config.getLocalPaths().catch(() => undefined)
-  // A repository that was moved is often next to its old location.
+  // Open the dialog in the folder that contained the old repository: a repository that was moved is often still
+  // nearby.
   const beside = knownRepository(binding)?.existingRepoPath?.replace(/[\\/][^\\/]*$/, '')
   const usual = mode === 'existing-repo' ? paths?.homePath : paths?.workspacesPath
   const path = await filesystem.selectDirectory({ defaultPath: beside || usual })
@@ -66,13 +68,13 @@ export async function chooseRepository(
   return { ...foundRepository(found), location }
 }
 
-/** Converts the result of a directory check into the form that a setup request needs. */
+/** Converts the result of checking a folder into the fields of a setup request that name the repository. */
 export const foundRepository = (found: DirectoryDetectionResult): RepositoryChoice =>
   found.setupMode === 'existing-repo'
     ? { setupMode: 'existing-repo', existingRepoPath: found.existingRepoPath || found.path }
     : { setupMode: 'managed-clone', projectRoot: found.projectRoot || found.path }
 
-/** Returns what a setup request contains beside the repository. */
+/** Returns the fields of a setup request that do not depend on the chosen repository. */
 export const describeWorkspace = (
   input: WorkspaceSetupInputs,
   task: Task,
@@ -96,7 +98,10 @@ export const describeWorkspace = (
   worktreePath: binding?.worktreePath,
 })
 
-/** Keeps the agent that the user has chosen for the task, and its permissions, when the task gets a new worktree. */
+/**
+ * Copies the agent's model and permissions from the task's previous binding to the new one. (A binding is the record
+ * of a task's worktree and agent.)
+ */
 export const keepChoices = (
   made: TaskWorkspaceBinding,
   before: TaskWorkspaceBinding | undefined,
@@ -107,8 +112,8 @@ export const keepChoices = (
 }
 
 /**
- * Returns the binding of a task until its first setup has finished. The binding stores the location that the user
- * selected, so that a repair uses it again.
+ * Returns the binding that a task has until its first setup has finished. (A binding is the record of a task's
+ * worktree and agent.) It contains the location that the user has selected, so that a repair can use it.
  */
 export const unfinishedBinding = (
   request: WorkspaceSetupInput,
@@ -135,8 +140,8 @@ export const unfinishedBinding = (
 }
 
 /**
- * Returns a binding without a location, because the user selects a new one. The task keeps its agent and the agent's
- * permissions.
+ * Returns a binding without a worktree, so that the user can select a new location. The agent's model and permissions
+ * are kept.
  */
 export const resetBinding = (binding: TaskWorkspaceBinding): TaskWorkspaceBinding => ({
   ...binding,

@@ -13,7 +13,10 @@ interface Parts {
   addMessage(taskId: string, text: string): void
 }
 
-/** Stores the worktree of each finished setup in its task's binding, even if an earlier page started the setup. */
+/**
+ * Stores the result of each finished setup in its task, including setups that were started before the page was
+ * reloaded.
+ */
 export function followSetups(parts: Parts): void {
   logProgress()
   onCleanup(displays.clear)
@@ -39,7 +42,7 @@ export function followSetups(parts: Parts): void {
 }
 
 function logProgress(): void {
-  /** Number of steps that have been logged, by job ID. */
+  /** How many steps of each setup have been logged, by job ID. */
   const logged = new Map<string, number>()
   createEffect(() => {
     for (const job of jobs()) {

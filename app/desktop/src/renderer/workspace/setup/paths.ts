@@ -2,7 +2,10 @@ import { pathSegment } from '@quillmere/domain/path-segment'
 import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { getBridge } from '../../lib/bridge.ts'
 
-/** Returns the repository that contains a task's worktree, or an empty string for any other path. */
+/**
+ * Returns the repository to which a worktree belongs: worktrees are in the folder `.worktrees` of their repository.
+ * Returns an empty string for any other path.
+ */
 function stripWorktreePath(path: string): string {
   const marker = ['/.worktrees/', '\\.worktrees\\'].find((folder) => path.includes(folder))
   return marker ? path.slice(0, path.lastIndexOf(marker)) : ''
@@ -14,7 +17,8 @@ export const projectRepositoryPathFromTaskBinding = ({
 }: TaskWorkspaceBinding): string => stripWorktreePath(worktreePath || repoPath) || stripWorktreePath(repoPath)
 
 /**
- * Returns the most recently updated workspace of a project that is ready, so that a new task can use its repository.
+ * Returns the most recently updated worktree of a project, on this machine or on an SSH host depending on `kind`. A
+ * new task can then use the same repository.
  */
 export const reusableWorkspaceBindingForProject = (
   bindings: readonly TaskWorkspaceBinding[],
@@ -30,8 +34,8 @@ export const reusableWorkspaceBindingForProject = (
     )
 
 /**
- * Returns the location of a task's workspace. On an SSH host, the location includes a local folder that represents the
- * worktree.
+ * Completes the location of a task's worktree. For an SSH host, adds the local placeholder folder, which stands for
+ * the remote worktree on this machine.
  */
 export async function withProxyPath(
   location: WorkspaceLocation,
@@ -50,5 +54,5 @@ function joinLocalPath(root: string, ...parts: string[]): string {
   return [root.replace(/[/\\]+$/, ''), ...parts].join(separator)
 }
 
-/** Converts an ID to the name of a folder. */
+/** Converts an ID to a safe folder name. */
 const safePathSegment = (id: string) => pathSegment(id, { trim: true, fallback: 'default' })

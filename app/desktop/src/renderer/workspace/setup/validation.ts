@@ -19,7 +19,10 @@ import { idle, newStep, type SetupDisplay } from './display.ts'
 const WORKSPACE_VALIDATION_DEBOUNCE_MS = 350
 const WORKSPACE_VALIDATION_CACHE_TTL_MS = 5 * 60_000
 const VALIDATION_TIMEOUT_MS = 20_000
-/** Delays between retries while Git or the host does not respond. They grow, because each try adds lines to the log. */
+/**
+ * Delays in milliseconds before the worktree is checked again if Git or the SSH host does not respond. The delay
+ * doubles each time up to the maximum, because every attempt adds lines to the log.
+ */
 const ASK_AGAIN_MS = 5000
 const MAX_PAUSE_MS = 60_000
 
@@ -31,11 +34,14 @@ interface Options {
   binding: Accessor<TaskWorkspaceBinding | undefined>
   repositoryUrl: Accessor<string>
   targetBranch: Accessor<string>
-  /** True while an agent or Git is working in the worktree, which may look broken in between. */
+  /**
+   * True while an agent or Git is working in the worktree. A check at that time could find a temporary state and call
+   * the worktree broken.
+   */
   isOccupied: Accessor<boolean>
   displays: TaskMap<SetupDisplay>
   onSetWorkspaceBinding: (binding: TaskWorkspaceBinding) => void
-  /** Called when Git or the host responds again. */
+  /** Called when Git or the SSH host responds again after an outage. */
   onAnswering: () => void
 }
 
@@ -44,26 +50,32 @@ interface Check {
   pauseMs?: number
 }
 
-/** `stale`: another task is shown, or the workspace has changed meanwhile. */
+/**
+ * Result of a check. `stale`: the result does not count, because another task is shown or the worktree has changed
+ * meanwhile.
+ */
 type Validation =
   | { outcome: 'ready'; binding: TaskWorkspaceBinding }
   | { outcome: 'broken'; error: string }
   | { outcome: 'unknown' | 'stale' }
 
-/** Each change of a binding results in a new key. */
+/** Returns a key that changes whenever the record of the task's worktree changes. */
 const workspaceValidationKey = ({ taskId, updatedAt, worktreePath }: TaskWorkspaceBinding): string =>
   `${taskId}:${updatedAt}:${worktreePath}`
 
-/** Distinguishes the log entries of one validation from those of another. */
+/** Number that marks the log entries of one check. */
 let validationRunId = 0
-/** When each key was last found valid, in epoch milliseconds. */
+/** Time of the last successful check by key, in epoch milliseconds. A recent result is used again. */
 const validatedWorkspaceKeys = new Map<string, number>()
 export const markValidationFresh = (binding: TaskWorkspaceBinding) =>
   validatedWorkspaceKeys.set(workspaceValidationKey(binding), Date.now())
 const isValidationFresh = (key: string) =>
   Date.now() - (validatedWorkspaceKeys.get(key) ?? 0) <= WORKSPACE_VALIDATION_CACHE_TTL_MS
 
-/** Validates the shown task's workspace whenever its binding changes, and on request. */
+/**
+ * Checks the worktree of the shown task when the task is opened, when the record of its worktree changes, and on
+ * request.
+ */
 export function createWorkspaceValidation(options: Options) {
   const { displays, onSetWorkspaceBinding } = options
   const runs = createStaleGuard()
@@ -86,7 +98,7 @@ export function createWorkspaceValidation(options: Options) {
     options.binding()
     if (!options.isOccupied()) followShownBinding()
   })
-  /** Validates at once when the user returns to the window, because they may have fixed the problem. */
+  /** Checks the open task's worktree again when the user returns to the window: they may have repaired it. */
   function askAtOnce(): void {
     const binding = shownBinding()
     const status = binding && untrack(() => displays.get(binding.taskId))?.status
@@ -125,15 +137,16 @@ export function createWorkspaceValidation(options: Options) {
     timer = setTimeout(async () => {
       if (shownKey() !== key || isSettingUp(shownBinding()!.taskId)) return
       const { outcome } = await validate({ silent: true, pauseMs })
-      // Validate again when the work in the worktree has ended.
+      // The result does not count, for example because an agent has started meanwhile. Forget the key, so that the
+      // worktree is checked again when the agent has finished.
       if (outcome === 'stale' && lastValidationKey === key) lastValidationKey = ''
     }, delayMs)
   }
 
   /**
-   * Validates the shown binding. A silent validation is shown only if it fails. It never replaces the result of a
-   * broken workspace, which may be the reason why a setup failed. If Git or the host does not respond, the validation
-   * is repeated after `pauseMs`.
+   * Checks the worktree of the shown task. A `silent` check shows no progress, only a problem. If the worktree is
+   * already known to be broken, a silent check keeps the shown error, which may say why a setup has failed. If Git or
+   * the SSH host does not respond, the check is repeated after `pauseMs`.
    */
   async function validate({ silent, pauseMs = ASK_AGAIN_MS }: Check): Promise<Validation> {
     const bridge = getBridge()
@@ -145,8 +158,8 @@ export function createWorkspaceValidation(options: Options) {
         outcome: 'broken',
         error: 'Workspace validation is available only inside the desktop runtime.',
       }
-    // Cancel the scheduled validation. It would make this one stale, and a repair that waits for the result would end
-    // without a message.
+    // Cancel the scheduled check. It would start during this one and make its result stale, and a repair that waits
+    // for the result would end without a message.
     clearTimeout(timer)
     const isNewest = runs.begin()
     const key = workspaceValidationKey(binding)
@@ -205,8 +218,8 @@ export function createWorkspaceValidation(options: Options) {
 }
 
 /**
- * Returns a failure as a result instead of throwing it. After a timeout, the main process continues, but its response
- * is ignored.
+ * Asks the main process to check the worktree. Errors and timeouts are returned as a result with the status `unknown`,
+ * not thrown. After a timeout, a late response is ignored.
  */
 async function askMainProcess(
   { workspace }: DesktopBridge,

@@ -29,7 +29,7 @@ import { createWorkspaceSetupController } from '../setup/controller.ts'
 import { resetBinding } from '../setup/input.ts'
 import { followSetups } from '../setup/job-results.ts'
 
-/** Fakes the page's bridge. The functions in `workspace` run the real code of the main process. */
+/** Creates a bridge for the page. Its functions in `workspace` run the real code of the main process. */
 function installWorkspaceBridge() {
   const listeners = new Map<string, Set<(value: unknown) => void>>()
   const generateMessage = vi.fn(
@@ -97,7 +97,7 @@ const noGitInfo: TaskGitInfo = {
   changedFiles: [],
 }
 
-/** Makes each call wait until the page has processed the result of its job. */
+/** Wraps a controller. Each of its calls then waits until the page has stored the result of the job. */
 const untilTaken = <Controller extends object>(controller: Controller): Controller =>
   Object.fromEntries(
     Object.entries(controller).map(([name, member]) => [
@@ -111,7 +111,10 @@ const untilTaken = <Controller extends object>(controller: Controller): Controll
     ]),
   ) as Controller
 
-/** Opens a task screen without its views: both controllers, and the state that the page around them keeps. */
+/**
+ * Creates the state of a task screen without its user interface: the two controllers, and what the rest of the page
+ * stores for them.
+ */
 export function openTaskScreen(shown = newTask()) {
   const main = installWorkspaceBridge()
   vi.stubGlobal('window', new EventTarget())

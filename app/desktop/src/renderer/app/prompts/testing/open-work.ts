@@ -42,7 +42,7 @@ export async function seedTasks({ session: { token } }: AuthSession, ...titles: 
   return made
 }
 
-/** The page document that a piece of code runs in. */
+/** The page in which a piece of code runs. After a reload, code of the old page must have no effect any more. */
 interface Document {
   gone?: true
   /** Aborts the document's requests when it closes. */
@@ -51,8 +51,8 @@ interface Document {
 const documents = new AsyncLocalStorage<Document>()
 const openDocument = (): Document => ({ requests: new AbortController() })
 
-/** Opens the whole page without its UI, and a main process whose agents are controlled by the test. `events` lists what
- * happens, in order. */
+/** Opens the whole application without its user interface. The test controls the agents of the main process.
+ * `events` lists what happens, in order. */
 export async function openWork(kit: ReturnType<typeof useCloud>, user: AuthSession, tasks: Task[]) {
   let document = openDocument()
   standInForWindow()
@@ -70,7 +70,7 @@ export async function openWork(kit: ReturnType<typeof useCloud>, user: AuthSessi
 
   async function openAgain(type: 'reload' | 'navigate', isSudden = false) {
     const last = document
-    // Let the user's last action begin, so that the crash interrupts it.
+    // Wait a moment, so that the user's last action has begun when the crash interrupts it.
     if (isSudden) await new Promise((done) => setTimeout(done, 5))
     if (isSudden) last.gone = true
     document = openDocument()
@@ -103,14 +103,14 @@ export async function openWork(kit: ReturnType<typeof useCloud>, user: AuthSessi
         if (!workspaceBindings.bindingForTask(task.id)) workspaceBindings.setBinding(bindingOf(task))
       return work
     },
-    /** Reloads the page: by the user, or suddenly, as after a crash. */
+    /** Reloads the page. With `isSudden`, the old page ends without saving anything, as in a crash. */
     reload: (isSudden?: boolean) => openAgain('reload', isSudden),
-    /** Quits or kills the whole application and starts it again. */
+    /** Quits the application and starts it again. With `isSudden`, the application is killed. */
     restart: (isSudden?: boolean) => openAgain('navigate', isSudden),
   }
 }
 
-/** Makes the bridge ignore calls from closed pages, and never resolves their pending calls. */
+/** Makes the bridge ignore the calls of closed pages. Their pending calls never resolve. */
 function endWithDocument(group: object): void {
   for (const [name, ask] of Object.entries(group)) {
     const isGone = () => documents.getStore()?.gone === true
@@ -149,7 +149,7 @@ async function loadPage(user: AuthSession, tasks: Task[], agents: ReturnType<typ
   })
   const { page, prompts } = opened
   const document = documents.getStore()!
-  /** Runs a user action in the page's document, so that the action ends with the page. */
+  /** Runs a user's action as code of the current page, so that the action ends when the page is closed. */
   const act = <Result>(action: () => Result): Result => documents.run(document, action)
   await vi.waitUntil(() => page.tasks.items().length === tasks.length, wait)
   if (tasks[0]) page.tasks.setActiveId(tasks[0].id)
@@ -214,7 +214,7 @@ function standInForWindow(): void {
   vi.stubGlobal('cancelAnimationFrame', clearTimeout)
 }
 
-/** A fake workspace bridge. After each turn, Git reports one changed file. */
+/** Fake bridge for worktrees. After each turn, it reports one changed file. */
 const scriptWorkspace = (events: string[]) => ({
   notifications: { setUnreadTaskCompletions: async () => true },
   workspace: {

@@ -25,7 +25,8 @@ import {
 type Listener<Event> = (event: Event) => void
 const never = { subscribe: () => () => {} }
 
-/** A turn that the test controls. As with the real bridge, its text reaches the page before its result. */
+/** A turn that the test controls. As in the real application, the page gets the answer's text before the turn's
+ * result. */
 interface ScriptedTurn {
   request: AgentTaskTurnRequest
   turnId: string
@@ -39,8 +40,8 @@ const begun = (entityId: string, runId: string): AgentTurnRuntimeState => ({
   ...{ agents: {}, activities: [], sequence: 1, startedAt: Date.now(), updatedAt: Date.now() },
 })
 
-/** Fake agents that the test controls. The main process's real job rules apply: one job per worktree, and a record of
- * each turn until a page has acknowledged its result. */
+/** Fake agents that the test controls. The rules for jobs are those of the real main process: one job at a time in
+ * a worktree, and a record of each turn until a page has stored its result. */
 export function scriptAgents(bridge: DesktopBridge, events: string[]) {
   const turns: ScriptedTurn[] = []
   const progress = new Set<Listener<AgentProgressEvent>>()
@@ -53,11 +54,11 @@ export function scriptAgents(bridge: DesktopBridge, events: string[]) {
       return () => void listeners.delete(listener)
     }
   const control = {
-    /** Replaces the result of the next attempts to stop a turn. */
+    /** Result of the next attempts to stop a turn. By default, stopping succeeds. */
     stop: undefined as (() => Promise<AgentTurnCancelResult>) | undefined,
-    /** True if each agent has left a command running. */
+    /** True if the agents have left a shell command running, such as a dev server. */
     hasCommands: false,
-    /** Disconnects the old page's listeners, as a reload does. */
+    /** Removes the listeners of the old page, as a reload does. */
     reload() {
       for (const listeners of [progress, deltas, chatDeltas]) listeners.clear()
     },
@@ -72,7 +73,7 @@ export function scriptAgents(bridge: DesktopBridge, events: string[]) {
       void runJob<GitJob>({ record, scope: { taskId }, failed, keep: true }, () => ended)
       return end
     },
-    /** Ends the main process with all its jobs. */
+    /** Ends the main process and all its jobs. */
     async restart() {
       control.reload()
       await endJobs()
@@ -126,7 +127,7 @@ export function scriptAgents(bridge: DesktopBridge, events: string[]) {
     onQuickMessageProgress: never.subscribe,
     onQuickMessageAssistantDelta: subscribe(chatDeltas),
   } as Partial<DesktopBridge['agent']> as DesktopBridge['agent']
-  // Job records are copied when they cross the bridge.
+  // Copy the job records, as the real bridge does.
   bridge.work = {
     list: async () => structuredClone(listJobs()),
     take: async (id) => acknowledgeJob(id),
@@ -145,8 +146,8 @@ export function scriptAgents(bridge: DesktopBridge, events: string[]) {
     },
   }
 
-  /** Starts a turn that the agent of a task or chat begins by itself. `prompt` only helps the test to identify the
-   * turn. */
+  /** Makes the agent of a task or chat start a turn without a prompt. The agent does not get `prompt`; with it, the
+   * test can identify the turn. */
   function begin(id: string, prompt = ''): void {
     const unknown = { userId: '', authToken: '', model: '', title: '', workingBranch: '' }
     const task = { ...unknown, id, prompt, worktreePath: `/tree/${id}` }
