@@ -1,4 +1,4 @@
-// Must be the first import: the style sheets of the components come after it and override its rules.
+// Import the base styles first. The styles of the components come after them and can override them.
 import './ui/base.css'
 import { createSignal, lazy, Show } from 'solid-js'
 import { render } from 'solid-js/web'

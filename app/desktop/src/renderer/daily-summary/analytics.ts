@@ -60,8 +60,8 @@ function createActivityPoints(context: DailySummaryContext): DailySummaryActivit
   const tasks = countByBucket(context.tasks.map(({ createdAt, updatedAt }) => [createdAt, updatedAt]))
   const commits = countByBucket(context.analyticsCommits.map(({ committedAt }) => [committedAt]))
 
-  /** Returns the number of items for each day. An item counts once per day, even if it has several times on that
-   * day. */
+  /** Returns how many of the items were active on each day. An item with several times on the same day counts only
+   * once. */
   function countByBucket(things: readonly string[][]): number[] {
     const counts = new Array<number>(ANALYTICS_DAYS).fill(0)
     for (const times of things) {

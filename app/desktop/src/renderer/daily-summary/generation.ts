@@ -37,9 +37,8 @@ interface GenerationRequest {
   modelName: string
 }
 
-/** Generates one summary at a time. When a summary is finished, `keep` is called at once to save it, and the dialog
- * waits until the user confirms it: the window may be closed before that. After the page has been closed, results are
- * ignored. */
+/** Generates one summary at a time. A finished summary is saved at once by `keep`, because the user may close the
+ * window before confirming it in the dialog. After the page has been closed, results are ignored. */
 export function createGeneration(keep: (summary: DailySummaryHistoryItem) => void) {
   const [status, setStatus] = createSignal<GenerationStatus>('idle')
   const [lines, setLines] = createSignal<DailySummaryGenerationLine[]>([])

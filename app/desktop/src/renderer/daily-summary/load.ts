@@ -20,7 +20,7 @@ const PROJECTS_AT_ONCE = 3
 interface LoadInput {
   token: string
   projects: readonly Project[]
-  /** Workflows that the page has loaded already. `tasks` contains the tasks. */
+  /** Workflows that the page already has. The others are loaded from the cloud. */
   workflows: readonly Workflow[]
   tasks: readonly Task[]
   activeProjectId: string

@@ -63,8 +63,8 @@ export function agentModelReferencePrice(
   }
 }
 
-/** Returns the cost in USD of the number of tokens that all models are compared by. Cached input and images are not
- * included. */
+/** Returns what a model costs in USD for the number of input and output tokens by which all models are compared.
+ * Cached input and images are not included. */
 function textReferenceBasketCost(pricing: ProviderModel['pricing']): number | undefined {
   if (pricing?.kind !== 'text-tokens') return
   const { inputUsdPerMillion: input, outputUsdPerMillion: output } = pricing

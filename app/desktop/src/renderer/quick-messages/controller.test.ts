@@ -434,7 +434,7 @@ test('a chat that is deleted elsewhere goes here too, but for what the cloud nev
   for (const answer of ['One.', 'Two.', 'Two.']) await agent.answer(answer)
   await until(async () => (await Promise.all(ids.map(bodies))).flat().length === 6)
   chats.drafts.write(ids[1]!, 'Half a thought')
-  // The third chat still has an unsent message, so it must not be removed here.
+  // The third chat still has an unsent message, so it must stay on this machine when it is deleted in the cloud.
   kit.cloud.answer(`POST /quick-message/conversations/${ids[2]}/messages`, { status: 503 }, 100)
   say(chats, 'more')
   await agent.answer('More.')

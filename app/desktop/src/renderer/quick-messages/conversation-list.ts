@@ -23,7 +23,8 @@ export function createConversationList(chats: Chats, isLoaded: () => boolean) {
     conversations().find((conversation) => conversation.id === activeConversationId()),
   )
 
-  /** Returns the ids of these chats. Computed from the existing chats, so that a deleted chat no longer counts. */
+  /** Returns the ids of the chats with an unseen answer. Only existing chats are searched, so that a deleted chat no
+   * longer counts. */
   const completedConversationIds = createMemo(() =>
     conversations().flatMap(({ id }) => (completed.get(id) ? [id] : [])),
   )

@@ -161,7 +161,7 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
       ? { kind: 'ssh', target: sshTarget().trim(), path: remotePath().trim() || '~' }
       : { kind: 'local', ...(localPath().trim() && { path: localPath().trim() }) }
 
-  /** Returns an input handler. It also removes the message, which refers to the text before the change. */
+  /** Returns an input handler that stores the typed text. It also removes the message, which was about the old text. */
   const type = (set: (text: string) => void) => (text: string) => {
     set(text)
     setMessage(silent)

@@ -81,8 +81,8 @@ export function ActionButton(props: ActionButtonProps) {
       aria-disabled={props.disabled || props.busy}
       title={props.title}
       onClick={(event) => {
-        // Stop the click even if there is no `onClick`. If the user presses Enter in a field, the browser clicks this
-        // button to submit the form.
+        // While the button is disabled or busy, ignore the click. The browser also clicks this button to submit the
+        // form when the user presses Enter in a field.
         if (props.disabled || props.busy) event.preventDefault()
         else props.onClick?.()
       }}

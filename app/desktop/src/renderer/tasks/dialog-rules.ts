@@ -24,8 +24,7 @@ export function normalizeTaskTrackingBranch(value: string | undefined, workingBr
   return normalizeOriginRemoteBranch(name.startsWith('origin/') ? name : `origin/${name}`)
 }
 
-/** Returns the branch from which the task was started, as the dialog shows it. If origin has a branch with this name,
- * that is "origin/" and the name. */
+/** Returns the task's source branch as the dialog shows it: "origin/main" for "main", if origin has such a branch. */
 export function branchValueForTask(task: Task, remoteBranches: readonly string[]): string {
   const source = task.sourceBranch || 'main'
   const remote = `origin/${source}`

@@ -30,8 +30,8 @@ export function Dialog(props: DialogProps) {
  * another dialog. */
 const openDialogs: HTMLElement[] = []
 
-// Not a native modal dialog: everything outside one is inert, including the pickers that this page adds at the end of
-// the document.
+// This is not a native modal dialog: it would make everything outside inert, including pickers, which are rendered at
+// the end of the document.
 function OpenDialog(props: DialogProps) {
   let panel!: HTMLDivElement
   let typedIn: Element | null = null

@@ -3,8 +3,8 @@ import { BIDI_CONTROLS, codeOf, escapeBidi } from '../lib/escape-bidi.ts'
 import { t } from '../text/t.ts'
 import './mark-bidi.css'
 
-/** Maximum number of marks in one text. A file can contain a quarter of a million of these characters, and each mark
- * is an element. Texts with more characters show their codes as plain text. */
+/** Maximum number of marked control characters in one text. A file can contain a quarter of a million, and each mark
+ * is an element. If a text has more, their codes are shown as plain text. */
 const MAX_MARKS = 1000
 
 /** Makes the invisible control characters that change the text direction visible, and takes away their effect: they

@@ -18,7 +18,7 @@ export interface MenuProps {
   children: JSX.Element
 }
 
-/** A menu that is open. Render it only while it is open. */
+/** A menu of actions or values. Render it only while it is open. */
 export function Menu(props: MenuProps) {
   let menu!: HTMLDivElement
   useEscapeClose(

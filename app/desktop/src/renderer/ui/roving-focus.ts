@@ -1,8 +1,8 @@
 import { onCleanup } from 'solid-js'
 import { tabStops } from './focus.ts'
 
-/** The lists with this behaviour, each with the CSS selector of its records. The selector is empty if the list is a
- * text that Up and Down scroll. */
+/** All lists that use `rovingFocus`, each with the CSS selector of its records. The selector is empty if the list is
+ * a text that Up and Down scroll. */
 const lists = new Map<HTMLElement, string>()
 
 /** Makes a list a single stop for the Tab key, however many controls it contains. Up and Down move the focus from

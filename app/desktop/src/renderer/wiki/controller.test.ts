@@ -126,7 +126,7 @@ test('the last place comes back, and a document stays on every branch that has i
   wiki.openBranch('origin/dev')
   await vi.waitUntil(() => wiki.reader.document())
   expect(shown()).toEqual(['p', 'design/a.html', 'p origin/dev design/a.html'])
-  // The branch "origin/old" has no such document. After returning to "origin/main", the document is selected again.
+  // The document does not exist on the branch "origin/old". After returning to "origin/main", it is selected again.
   answers['origin/old'] = { entries: [] }
   wiki.openBranch('origin/old')
   await vi.waitUntil(() => wiki.deadEnd())

@@ -6,7 +6,7 @@ import { messageOf } from '../lib/log.ts'
 import { t } from '../text/t.ts'
 import { applyProjectWikiResult, emptyProjectWikiState, type ProjectWikiState } from './tree.ts'
 
-/** Contains the list of documents of each project that was opened since the user opened the wiki page. */
+/** Manages the lists of documents, one for each project that the user has opened on the wiki page. */
 export function createWikiTrees() {
   const [trees, setTrees] = createSignal<ReadonlyMap<string, ProjectWikiState>>(new Map())
   const newest = new Map<string, symbol>()
