@@ -211,7 +211,7 @@ const withoutPeerConnections =
   'delete globalThis.RTCPeerConnection; delete globalThis.webkitRTCPeerConnection'
 
 const crashPauseMs = 500
-const closingQuestionMs = 10_000
+const closingQuestionMs = 30_000
 
 /** Ignores the error of a browser command whose window or browser may have closed meanwhile. */
 export function ignoreClosed(command: Promise<unknown>): void {
