@@ -6,6 +6,9 @@ import { entriesOf } from './logins.ts'
 /** First line of a settings file that version 0.1.75 copied from the user. */
 export const legacyCopyMarker = '# Settings of your user. What you change here is lost.\n'
 
+/** Beginning of a `.gitconfig` into which version 0.1.75 copied the user's settings. */
+export const legacyGitCopyStart = '[core]\n\texcludesfile = "'
+
 /** Returns the npm or pip settings in `current` without those that were copied from the user (`copied`). If the file
  * begins with the marker of version 0.1.75, the exact values of that copy are unknown. Then settings are compared only
  * by name. */

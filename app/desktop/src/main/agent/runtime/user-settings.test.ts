@@ -215,6 +215,11 @@ test('copies of the last version are taken out of the files of the agent, and no
     '[user]\n\tsigningkey = its\n[filter "lfs"]\n\tclean = git-lfs clean -- %f\n' +
       '[credential "https://git.example"]\n\thelper = "!own \\"helper\\""\n',
   )
+
+  // The older version was used again in between.
+  write(join(own, '.gitconfig'), '[core]\n\texcludesfile = "/old"', '[http]\n\tproxy = "http://old.example"')
+  await syncUserSettings('u', home.path)
+  expect(read(own, '.gitconfig')).toBe('')
 })
 
 test('settings stay whole whose folder an agent has linked into its home', async () => {

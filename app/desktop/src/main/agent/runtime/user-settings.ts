@@ -12,7 +12,12 @@ import { isPathInside } from '../../shell/path-inside.ts'
 import { writeFileSafely } from '../../shell/write-file.ts'
 import { runGit } from '../../workspace/git/run.ts'
 import { agentFolders, bridgeUserFolder, lastNpmCopyPath } from './homes.ts'
-import { legacyCopyMarker, removeCopiedSettings, withoutEarlierGitCopy } from './legacy-copies.ts'
+import {
+  legacyCopyMarker,
+  legacyGitCopyStart,
+  removeCopiedSettings,
+  withoutEarlierGitCopy,
+} from './legacy-copies.ts'
 import { entriesOf, holdsLogin, loginNames, withoutLogins } from './logins.ts'
 
 /** The user's folders to link into the agent's home directory, because their tools have no environment variable for
@@ -56,12 +61,12 @@ async function copyUserSettings(user: string, cwd: string): Promise<void> {
     ...(file.startsWith('AppData/Roaming/') ? [join(APPDATA, file.slice('AppData/Roaming/'.length))] : []),
   ]
   const gitCopy = join(XDG_CONFIG_HOME, 'git', 'config')
-  // If the copy of the user's Git settings doesn't exist yet, an old version of Quillmere may have written copies into
-  // other files. Remove those once.
-  if (!existsSync(gitCopy)) {
-    const pip = withoutLogins(pipFiles.map(textOfUser).join('\n'))
+  // Remove the copies that version 0.1.75 wrote into the agent's own files. Check the file, because that version is used
+  // again if a release is withdrawn.
+  if (textOf(join(home, '.gitconfig')).startsWith(legacyGitCopyStart)) {
+    const pip = () => withoutLogins(pipFiles.map(textOfUser).join('\n'))
     await Promise.all([
-      ...pipFiles.flatMap(paths).map((path) => updateFile(path, () => pip, removeCopiedSettings)),
+      ...pipFiles.flatMap(paths).map((path) => updateFile(path, pip, removeCopiedSettings)),
       updateFile(join(home, '.gitconfig'), () => '', withoutEarlierGitCopy(gitSettings)),
     ])
   }
