@@ -59,9 +59,6 @@ async function trackArrivedFiles(worktree: LocatedPath, target = 'HEAD'): Promis
   const { stdout } = await gitQuery(worktree, ['hash-object', '--stdin-paths'], { input })
   const now = outputLines(stdout)
   const arrived = found.filter((path, index) => ids.get(path) === now[index])
-  const from = ['--pathspec-from-file=-', '--pathspec-file-nul']
   if (arrived.length > 0)
-    await gitChangeAt(worktree, ['--literal-pathspecs', 'add', '--intent-to-add', ...from], {
-      input: arrived.join('\0'),
-    })
+    await gitChangeAt(worktree, ['update-index', '--add', '-z', '--stdin'], { input: arrived.join('\0') })
 }

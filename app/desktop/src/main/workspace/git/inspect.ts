@@ -20,6 +20,7 @@ import {
   settingsIn,
 } from './paused.ts'
 import { askHost, gitQueryAll, gitScript } from './query.ts'
+import { currentBranchArgs, parseCurrentBranch } from './refs.ts'
 import { gitQuery } from './run.ts'
 import {
   changedLfsArgs,
@@ -188,15 +189,17 @@ export async function readGitOperationState(
   worktree: LocatedPath,
   fallbackBranch = '',
 ): Promise<GitOperationState | undefined> {
-  const questions = [
-    ['branch', '--show-current'],
-    ['ls-files', '--unmerged', '-z'],
-  ]
+  const questions = [currentBranchArgs, ['ls-files', '--unmerged', '-z']]
   const told = await queryWorktree(worktree, questions).catch(() => undefined)
   if (!told) return undefined
-  const [branch = '', unmerged = ''] = told.answers
+  const [ref, unmerged = ''] = told.answers
   const conflicts = new Set(Array.from(unmerged.matchAll(/\t([^\0]+)\0/g), ([, name]) => name!))
-  return pausedOperation(told.files, [...conflicts].sort(comparePaths), branch.trim(), fallbackBranch)
+  return pausedOperation(
+    told.files,
+    [...conflicts].sort(comparePaths),
+    parseCurrentBranch(ref),
+    fallbackBranch,
+  )
 }
 
 /** True if the path is in a `.worktrees` folder, which is inside the user's own checkout. If a worktree there loses its

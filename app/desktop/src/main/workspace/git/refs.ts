@@ -1,5 +1,6 @@
 import { plainBranchName } from '@quillmere/domain/origin-branch'
 import type { LocatedPath } from '../location.ts'
+import { CommandError } from '../process.ts'
 import { fetchOriginBranch } from './fetch.ts'
 import { gitAt, type PreparedWorkspace } from './run.ts'
 import { throwIfStopped } from './steps.ts'
@@ -64,11 +65,21 @@ export const fetchedOriginBranches = (prepared: PreparedWorkspace): Promise<stri
     () => [],
   )
 
-/** Returns the current branch, or `fallback` if HEAD is detached or Git fails. */
+/** Git arguments that print the ref of the current branch. They fail on a detached HEAD. `branch --show-current` would
+ * need Git 2.22. */
+export const currentBranchArgs = ['symbolic-ref', '--quiet', 'HEAD']
+
+/** Returns the branch name in the output of `currentBranchArgs`, or an empty text. */
+export const parseCurrentBranch = (output = ''): string => output.trim().replace(/^refs\/heads\//, '')
+
+/** Returns the current branch, or `fallback` if HEAD is detached. */
 export const readCurrentBranch = (worktree: LocatedPath, fallback: string): Promise<string> =>
-  gitAt(worktree, ['branch', '--show-current']).then(
-    ({ stdout }) => stdout.trim() || fallback,
-    () => fallback,
+  gitAt(worktree, currentBranchArgs).then(
+    ({ stdout }) => parseCurrentBranch(stdout),
+    (error) => {
+      if (error instanceof CommandError && error.code === 1) return fallback
+      throw error
+    },
   )
 
 export async function readShortHead(worktree: LocatedPath): Promise<string> {

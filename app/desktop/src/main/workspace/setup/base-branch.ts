@@ -2,6 +2,7 @@ import { plainBranchName } from '@quillmere/domain/origin-branch'
 import type { WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
 import { fetchOriginBranch } from '../git/fetch.ts'
 import {
+  currentBranchArgs,
   fetchedOriginBranches,
   originHasBranch,
   outputLines,
@@ -97,7 +98,7 @@ async function resolveFallbackBaseRef(
     )
   const [originHead, current, fetched, local] = await Promise.all([
     ask('symbolic-ref', '--quiet', 'refs/remotes/origin/HEAD'),
-    ask('branch', '--show-current'),
+    ask(...currentBranchArgs),
     fetchedOriginBranches(prepared),
     ask('for-each-ref', '--format=%(refname)', 'refs/heads'),
   ])

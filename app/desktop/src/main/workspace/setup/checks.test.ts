@@ -383,6 +383,23 @@ describe('the worktree of a task', () => {
     git(worktree, 'checkout', '-q', workingBranch)
   })
 
+  test.skipIf(process.platform === 'win32')('is on its branch also for Git 2.18', async () => {
+    const folder = emptyFolder()
+    const script = `#!/bin/sh
+PATH='${process.env.PATH}'
+case "$*" in *--show-current*) echo 'unknown option' >&2; exit 129 ;; esac
+exec git "$@"`
+    writeFileSync(join(folder, 'git'), script, { mode: 0o755 })
+    vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+    onTestFinished(() => {
+      vi.unstubAllEnvs()
+    })
+    const { workingBranch } = binding
+    const chosen = await check({ ...binding, workingBranch: '' })
+    expect(chosen).toMatchObject({ ok: true, taskBinding: { workingBranch } })
+    expect(await changeTaskBranch({ taskBinding: binding, workingBranch })).toMatchObject({ ok: true })
+  })
+
   test('is broken when it lost its .git file or is gone', async () => {
     const error = async (taskBinding?: TaskWorkspaceBinding) => {
       const { ok, status, error } = await check(taskBinding)

@@ -11,7 +11,7 @@ import { logMainEvent } from '../../shell/log.ts'
 import { createWorkspaceExecutor, resolveWorkspacePath, workspaceDirectoryWritable } from '../executor.ts'
 import { findWorktree, missingWorktree, readGitOperationState, whereArgs } from '../git/inspect.ts'
 import { gitQueryAll } from '../git/query.ts'
-import { resolvePreparedRef } from '../git/refs.ts'
+import { currentBranchArgs, parseCurrentBranch, resolvePreparedRef } from '../git/refs.ts'
 import { gitQuery } from '../git/run.ts'
 import { statusArgs } from '../git/status.ts'
 import { logSteps, pushStep, withSteps } from '../git/steps.ts'
@@ -100,8 +100,8 @@ export async function validateWorktree(
   const folder = dirnameForLocation(location, path)
   const isTaskFolder = /[\\/]\.worktrees$/.test(folder)
   const checkout = dirnameForLocation(location, folder)
-  const [[where, current = ''], [around]] = await Promise.all([
-    gitQueryAll(worktree, [whereArgs, ['branch', '--show-current']]),
+  const [[where, current], [around]] = await Promise.all([
+    gitQueryAll(worktree, [whereArgs, currentBranchArgs]),
     isTaskFolder ? gitQueryAll({ location, path: checkout }, [['rev-parse', '--absolute-git-dir']]) : [],
   ])
   const own = await findWorktree(worktree, where)
@@ -120,7 +120,7 @@ export async function validateWorktree(
     )
 
   const gitStorePath = own.common
-  const branch = current.trim()
+  const branch = parseCurrentBranch(current)
   if (!branch) return { gitStorePath, workingBranch: await pausedBranch(worktree, knownBranch) }
   if (workingBranch && branch !== workingBranch) {
     const message = `Task worktree is on ${branch}; updating task branch binding from ${workingBranch}.`

@@ -169,7 +169,7 @@ export async function ensureWorktreeBranch(
   /** Ref from which a new branch starts if HEAD is detached. */
   base: string,
 ): Promise<{ paused?: string; backupRef?: string }> {
-  const current = (await gitAt(worktree, ['branch', '--show-current'])).stdout.trim()
+  const current = await readCurrentBranch(worktree, '')
   if (current === workingBranch) return {}
   // Do not leave a paused operation. The commits of a half-finished rebase would be on no branch. A half-finished merge
   // would become an ordinary commit.
