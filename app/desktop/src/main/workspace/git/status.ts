@@ -107,7 +107,7 @@ function afterFields(record: string, count: number): string {
 
 /** Removes entries that a commit would not include. `git status` lists a file if only its line endings have changed,
  * and with them its size. `counted` comes from `git diff`, which compares contents: a file that it does not list is
- * unchanged. It also lists files of which only the mode has changed. */
+ * unchanged. Files of which only the mode has changed are in both lists and are kept. */
 export function committable(
   status: WorktreeStatus,
   counted: LineCounts | undefined,
