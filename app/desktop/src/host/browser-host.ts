@@ -52,8 +52,8 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
 
   /** For each window, the controller that closes its most recent dialog. */
   const asked = new WeakMap<Caller, AbortController>()
-  /** Shows a system dialog. The window stays usable meanwhile, so the user can open another dialog. That one replaces
-   * the first. */
+  /** Shows a system dialog. The window stays usable meanwhile, so the user can open another dialog. The new dialog
+   * then replaces the first. */
   function ask(caller: Caller, question: Question): Promise<string | null> {
     const replaced = new AbortController()
     asked.get(caller)?.abort()
@@ -148,7 +148,7 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
       openOutside(url, failedOutside)
     },
     async showBadge(count) {
-      // Return false, because the macOS Dock shows the browser's icon, not the page's.
+      // On macOS, a dot on the page's icon would be invisible, because the Dock shows the browser's icon.
       if (isMac) return false
       await Promise.all([...windows.values()].map((window) => window.call('showDot', count > 0)))
       return windows.size > 0

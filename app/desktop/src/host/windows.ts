@@ -179,8 +179,8 @@ export function followWindows(pipe: BrowserPipe, options: WindowOptions): Readon
     setTimeout(() => ignoreClosed(pipe.send('Page.reload', {}, session)), crashPauseMs)
   })
 
-  // Enable this for the whole browser instead of each session. Otherwise the first request of a frame with its own
-  // process would be missed.
+  // Intercept requests in the whole browser instead of in each session. Otherwise the first request of a frame with
+  // its own process would be missed.
   const patterns = [
     { urlPattern: `${pageOrigin}/*` },
     { urlPattern: '*', resourceType: 'Document' },

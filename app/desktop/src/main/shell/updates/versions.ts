@@ -49,8 +49,9 @@ const openedMark = 'has-opened'
 /** Records that this version has shown its window on this machine. */
 export const markAsOpened = (): void => void attempt(() => writeFileSync(join(appFolder(), openedMark), ''))
 
-/** Makes the previous version current again if the current one has never shown its window on this machine. Resolves to
- * the name of the previous version, or to `undefined` if nothing was changed. */
+/** Makes the previous version current again if the current one has never shown its window on this machine. Called
+ * when the application has failed to start. Resolves to the name of the previous version, or to `undefined` if nothing
+ * was changed. */
 export async function rollBack(): Promise<string | undefined> {
   const previous = read(fileOf('previous'))
   const folder = currentVersionFolder()
