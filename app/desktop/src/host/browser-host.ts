@@ -33,9 +33,9 @@ const closeMs = 5000
 /** True on macOS, where the application and its browser keep running after the last window has closed. */
 const isMac = process.platform === 'darwin'
 
-/** Permissions to grant in advance: the page calls a cloud service on this machine, and it reads and writes images on
- * the clipboard. The browser's own permission prompt would be invisible. Older browsers do not know all of these names,
- * and their errors are ignored. */
+/** Permissions to grant in advance, because the browser's own permission prompt would be invisible. The page may
+ * call a cloud service that runs on this machine, and it reads and writes images on the clipboard. Older browsers do
+ * not know all of these names, and their errors are ignored. */
 const permissions = ['loopback-network', 'local-network', 'clipboard-read', 'clipboard-write']
 
 export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {

@@ -45,7 +45,8 @@ export async function run(browser: RunningBrowser): Promise<void> {
       'There is no display, so nobody can see its window. To get one, start it from a desktop session, or connect with "ssh -X".',
     )
   if (appInfo().packaged) markAsOpened()
-  // By default, V8's space for short-lived objects grows under load, and the process never returns that memory.
+  // Keep V8's space for short-lived objects small. By default it grows under load, and the process never returns that
+  // memory.
   setFlagsFromString('--semi-space-growth-factor=1')
   void removeUnfinished()
   await host.closed

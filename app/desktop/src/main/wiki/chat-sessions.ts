@@ -1,5 +1,5 @@
-/** The users' chats about their projects' wikis. The main process keeps them, so that an answer continues while the
- * user is on another page, and all windows show the same messages. */
+/** Keeps the users' chats about their projects' wikis. They are in the main process, so that an answer continues
+ * while the user is on another page, and all windows show the same messages. */
 import { randomUUID } from 'node:crypto'
 import type { AgentTurnRuntimeState, ContextResumeMessage } from '@quillmere/domain/agent-turn'
 import { createContextResume } from '@quillmere/domain/context-resume'

@@ -4,7 +4,7 @@ import { execFile } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
 import { promisify } from 'node:util'
 
-/** Time that a process gets to exit after it was asked to. After that it is killed. */
+/** Time that a process has to exit by itself before it is killed. */
 export const POLITE_END_MS = 3000
 const FORCED_END_MS = 1000
 

@@ -134,8 +134,8 @@ export function environmentQuestion() {
   const again = `/bin/sh -c '${startReplacement}' ${shellQuoteForRemoteCommand(command)} "$ZSH_VERSION" "$FISH_VERSION" "$BASH_VERSION"`
   return {
     command,
-    // If a start-up file asks a question, it reads the first lines as answers. So two lines are empty, and the command
-    // comes twice.
+    // If a start-up file asks a question, it reads the first lines of the input as answers. So the input begins with
+    // two empty lines, and contains the command twice.
     input: `\n\n${again}\n${again}\n`,
     read(text: string): Environment | undefined {
       printed += text

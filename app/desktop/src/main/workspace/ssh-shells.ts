@@ -42,8 +42,8 @@ const MAX_REFUSED = 8
 const SCRIPT_END_MS = 5000
 /** Maximum age of a connection. Its forwarded credentials, such as Kerberos tickets, expire after some time. */
 const MAX_CONNECTION_AGE_MS = 30 * 60_000
-/** If an agent runs a program that the host does not have, a new connection is opened, since the program may have
- * been installed after the current connection was opened. A connection younger than this is kept. */
+/** Minimum age at which a connection is replaced after an agent has run a program that the host does not have. The
+ * program may have been installed since the connection was opened, and only a new connection finds it. */
 const MIN_RENEWAL_MS = 3 * 60_000
 
 const sshArgs = [

@@ -135,8 +135,8 @@ export function holdTree(pid: number, isAgent: boolean): ProcessTree {
       },
     },
     async findCommands() {
-      // While the program is running, forget all its other processes and search again. `look` does not find processes
-      // whose parent has exited: those were left behind by a finished command and are independent.
+      // While the program is running, forget all processes except the program itself, and search again. `look` does
+      // not find processes whose parent has exited: those were left behind by a finished command and are independent.
       const root = held.get(pid)
       const isKept = root && isRunning(root) ? (one: Held) => one === root : isRunning
       for (const [pid, one] of held) if (!isKept(one)) letGo(pid, one)

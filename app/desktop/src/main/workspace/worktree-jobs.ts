@@ -60,7 +60,7 @@ const lostFolders = new Set<string>()
 const usedFolders = new Set<string>()
 let hadEarlierRun = false
 
-/** Called when the application starts: an earlier run may have left Git processes behind. */
+/** Called when the application starts, because an earlier run may have left Git processes behind. */
 export const expectOrphanedGit = (): void => {
   hadEarlierRun = true
 }

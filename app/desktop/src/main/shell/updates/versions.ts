@@ -1,6 +1,6 @@
-/** An installed application has a folder for each version, `versions/<version>`. The file `current` names the
- * version that the start script runs. So an update replaces no file that is in use, and takes effect in one
- * step or not at all. Several applications may run from one installation, such as those of both
+/** Manages the installed versions of the application. Each has its own folder, `versions/<version>`. The file
+ * `current` names the version that the start script runs. So an update replaces no file that is in use, and takes
+ * effect in one step or not at all. Several applications may run from one installation, such as those of both
  * environments. */
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { mkdtemp, readdir, readFile, rename, rm } from 'node:fs/promises'

@@ -19,7 +19,7 @@ export interface CleanWorktree {
   branch: string
   originalHead: string
   changedSubmodules: ChangedSubmodules
-  /** Output of `remotesArgs`. */
+  /** Git settings of the remotes, as printed by `remotesArgs`. */
   remotes: string | undefined
 }
 

@@ -25,7 +25,7 @@ export interface GitOptions {
 export interface PreparedWorkspace extends LocatedPath {
   gitStorePath: string
   worktreesRoot: string
-  /** Output of `remotesArgs`, if it was read already. */
+  /** Git settings of the remotes (the output of `remotesArgs`), if they were read already. */
   remotes?: string
   /** True if the last fetch included this branch. If such a branch has no ref in the checkout, origin does not have
    * it. */

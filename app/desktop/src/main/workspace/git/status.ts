@@ -150,8 +150,9 @@ export const parseRawDiff = (output: string): { path: string; from?: string; cod
     ([, code = 'R', from, path]) => ({ path: path!, from, code }),
   )
 
-/** Corrects the line counts of the Git LFS files in `seeming`, which may seem changed without being so. Those in
- * `changed` are listed without a count. The others are removed. */
+/** Corrects the line counts of Git LFS files. `seeming` has all LFS files that `git diff` lists as changed, because
+ * it runs without the LFS filter. Those that were really written again are in `changed`, and are listed without a
+ * count. The others are removed from the counts. */
 export function withLfs(counts: LineCounts, seeming: string[], changed: string): LineCounts {
   const all = new Map(counts)
   for (const path of seeming) all.delete(path)

@@ -1,5 +1,5 @@
-// The program that runs as `quillmere-remote-exec`. An agent starts it to run a command on its task's SSH host. Like
-// `ssh`, it passes on the standard input, the output and the exit code.
+// This is the program `quillmere-remote-exec`. An agent starts it to run a command on its task's SSH host. Like `ssh`,
+// it passes on the standard input, the output and the exit code.
 import { once } from 'node:events'
 import { fstatSync, type Stats } from 'node:fs'
 import { connect } from 'node:net'

@@ -109,6 +109,6 @@ export const validateRemoteWorkspaceDirectory = (request: RemoteDirectoryRequest
       : readExistingRepository({ location, path }, request.repositoryUrl ?? ''),
   )
 
-/** Checks that the folder which the user has chosen for quick messages exists on the SSH host and can be written. */
+/** Checks that the folder which the user has chosen for quick messages exists on the SSH host and is writable. */
 export const validateRemoteWorkspacePath = (request: { target: string; path?: string }) =>
   checkRemote(request, ['quick-message-validation', 'workspace'], workspaceDirectoryWritable)

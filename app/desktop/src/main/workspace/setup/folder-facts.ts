@@ -5,8 +5,8 @@ import type { PreparedWorkspace } from '../git/run.ts'
 import { dirnameForLocation, normalizeResolvedWorkspacePath, samePath } from '../location.ts'
 import { runSshScript } from '../ssh.ts'
 
-/** Git's record of a worktree: a folder in `.git/worktrees`. It contains the worktree's index, HEAD, paused operation
- * and submodules. */
+/** Git's record of a worktree: a folder in `.git/worktrees` that contains the worktree's index, HEAD, paused
+ * operation and submodules. */
 export interface WorktreeRecord {
   /** Path of the record itself. */
   gitDir: string

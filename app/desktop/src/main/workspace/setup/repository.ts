@@ -198,8 +198,8 @@ async function ensureWorktreesRoot(prepared: PreparedWorkspace): Promise<void> {
 }
 
 /** Fails if the repository itself contains `.worktrees` as a symbolic link. Users may replace the folder by a link
- * to another disk. But a link that comes with the repository was made by somebody else, who could direct a task's files
- * to a folder from which the user's programs run them. */
+ * to another disk. But a link that comes with the repository was made by somebody else. It could put a task's files
+ * into a folder whose files the user's programs run. */
 async function refuseTrackedLink(prepared: PreparedWorkspace): Promise<void> {
   const { stdout } = await gitQuery(prepared, ['ls-files', '--stage', '-z', '--', ':(icase).worktrees'])
   const [, hash, name] = /(?:^|\0)120000 (\w+) \d\t([^\0]+)/.exec(stdout) ?? []
