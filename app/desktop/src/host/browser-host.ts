@@ -33,9 +33,9 @@ const closeMs = 5000
 /** True on macOS, where the application and its browser keep running after the last window has closed. */
 const isMac = process.platform === 'darwin'
 
-/** Permissions to grant in advance: the page calls a cloud service on this machine, and it reads and writes images on
- * the clipboard. The browser's own permission prompt would be invisible. Older browsers do not know all of these names,
- * and their errors are ignored. */
+/** Permissions to grant in advance, because the browser's own permission prompt would be invisible. The page may
+ * call a cloud service that runs on this machine, and it reads and writes images on the clipboard. Older browsers do
+ * not know all of these names, and their errors are ignored. */
 const permissions = ['loopback-network', 'local-network', 'clipboard-read', 'clipboard-write']
 
 export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
@@ -52,8 +52,8 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
 
   /** For each window, the controller that closes its most recent dialog. */
   const asked = new WeakMap<Caller, AbortController>()
-  /** Shows a system dialog. The window stays usable meanwhile, so the user can open another dialog. That one replaces
-   * the first. */
+  /** Shows a system dialog. The window stays usable meanwhile, so the user can open another dialog. The new dialog
+   * then replaces the first. */
   function ask(caller: Caller, question: Question): Promise<string | null> {
     const replaced = new AbortController()
     asked.get(caller)?.abort()
@@ -148,7 +148,7 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
       openOutside(url, failedOutside)
     },
     async showBadge(count) {
-      // Return false, because the macOS Dock shows the browser's icon, not the page's.
+      // On macOS, a dot on the page's icon would be invisible, because the Dock shows the browser's icon.
       if (isMac) return false
       await Promise.all([...windows.values()].map((window) => window.call('showDot', count > 0)))
       return windows.size > 0

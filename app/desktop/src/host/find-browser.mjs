@@ -30,8 +30,9 @@ export function missingBrowserMessage() {
   )
 }
 
-/** Returns the path of the first Chromium-family browser on this machine. Browsers from snap packages come last in the
- * search path. That is right, because they cannot write to hidden folders such as `~/.quillmere`.
+/** Returns the path of the first Chromium-family browser on this machine. Browsers from snap packages cannot write
+ * to hidden folders such as `~/.quillmere`. They are used only if there is no other browser, because their folder comes
+ * last in the search path.
  * @returns {string | undefined} */
 export const findBrowser = () => process.env.QUILLMERE_BROWSER || candidates().find(canRun)
 

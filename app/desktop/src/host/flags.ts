@@ -26,8 +26,8 @@ const unwantedFeatures = [
  * connect to port 1. */
 const unreachableUrl = 'https://localhost:1'
 
-/** Returns the browser's command-line flags. The window first requests its page from `port` on the page's host.
- * `knowsWindow` is true if the profile contains the window's size and position. */
+/** Returns the browser's command-line flags. The window first requests its page from `port`, which does not respond
+ * (see `startBrowser`). `knowsWindow` is true if the profile contains the window's size and position. */
 export function browserFlags(
   { profileFolder, debugPort, apiOrigin }: FlagSettings,
   port: number,

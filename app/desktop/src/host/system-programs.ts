@@ -1,5 +1,6 @@
-/** Programs that belong to the operating system. On Windows they are called by their full paths. Windows looks for a
- * bare name in the current folder first, and that may be a repository that contains a program with this name. */
+/** Names the programs of the operating system that the application runs. On Windows they are called by their full
+ * paths. Windows looks for a bare name in the current folder first, and that may be a repository that contains a
+ * program with this name. */
 import { win32 } from 'node:path'
 
 interface SystemPrograms {

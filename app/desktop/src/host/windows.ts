@@ -27,8 +27,9 @@ interface WindowOptions {
  * the open windows by their session ids. */
 export function followWindows(pipe: BrowserPipe, options: WindowOptions): ReadonlyMap<string, AppWindow> {
   const windows = new Map<string, AppWindow>()
-  /** The preparation of each frame, by frame id. A frame's requests wait until it is prepared. Otherwise the page could
-   * load before its scripts are added and have no bridge, and an embedded document could still reach the network. */
+  /** The preparation of each frame, by frame id. A frame's requests wait until the frame is prepared. Otherwise the
+   * page could load before its scripts are added, and could not reach the main process. And an embedded document could
+   * still reach the network. */
   const prepared = new Map<string, Promise<unknown>>()
   /** Sessions (connections to a window) whose page is about to be reloaded. */
   const reloading = new Set<string>()
@@ -179,8 +180,8 @@ export function followWindows(pipe: BrowserPipe, options: WindowOptions): Readon
     setTimeout(() => ignoreClosed(pipe.send('Page.reload', {}, session)), crashPauseMs)
   })
 
-  // Enable this for the whole browser instead of each session. Otherwise the first request of a frame with its own
-  // process would be missed.
+  // Intercept requests in the whole browser instead of in each session. Otherwise the first request of a frame with
+  // its own process would be missed.
   const patterns = [
     { urlPattern: `${pageOrigin}/*` },
     { urlPattern: '*', resourceType: 'Document' },

@@ -19,7 +19,7 @@ import { removeUnfinished } from './shell/write-file.ts'
 export async function run(browser: RunningBrowser): Promise<void> {
   // Log unhandled rejections: otherwise one of them would end the process, with the window and every running agent.
   process.on('unhandledRejection', (error) => logMainEvent('error', 'app', 'unhandled_rejection', { error }))
-  // Sets the user agent for requests that the application and its tool servers send.
+  // Sets the user agent for requests that are sent by the application and by the tool servers of its agents.
   ignoreClosed(
     browser.send<{ userAgent: string }>('Browser.getVersion').then(({ userAgent }) => {
       process.env.QUILLMERE_USER_AGENT = userAgent
@@ -45,7 +45,8 @@ export async function run(browser: RunningBrowser): Promise<void> {
       'There is no display, so nobody can see its window. To get one, start it from a desktop session, or connect with "ssh -X".',
     )
   if (appInfo().packaged) markAsOpened()
-  // By default, V8's space for short-lived objects grows under load, and the process never returns that memory.
+  // Keep V8's space for short-lived objects small. By default it grows under load, and the process never returns that
+  // memory.
   setFlagsFromString('--semi-space-growth-factor=1')
   void removeUnfinished()
   await host.closed

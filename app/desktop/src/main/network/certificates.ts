@@ -1,4 +1,5 @@
-/** Certificates that this machine trusts in addition to those built into Node, such as those of a company. */
+/** Finds the certificates that this machine trusts in addition to those built into Node, such as those of a
+ * company. */
 import { execFile } from 'node:child_process'
 import { readdir, readFile } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'

@@ -89,7 +89,8 @@ async function sendOnce(
       if (isSecure ? secureConnecting : connecting) socket.once(isSecure ? 'secureConnect' : 'connect', begin)
       else begin()
     })
-    // Otherwise the proxy's error response would be taken for the server's.
+    // If the proxy does not connect to the server, fail here. Otherwise the proxy's error response would be taken for
+    // the server's.
     request.once('proxyConnect', ({ statusCode, statusText }) => {
       if (isSecure && statusCode !== 200)
         request.destroy(new Error(`The proxy refuses the connection: ${statusCode} ${statusText}`))

@@ -58,7 +58,7 @@ export async function readJson(key: unknown): Promise<unknown> {
       return null
     }
     const whole = await applyJournal(cachePath, value)
-    // These changes come from an earlier run, which ended before it merged them.
+    // The journal has changes from an earlier run of the application, which ended before it merged them into the file.
     if (whole !== value) scheduleJournalMerge(cachePath)
     log(true)
     return whole

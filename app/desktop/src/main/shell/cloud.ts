@@ -5,8 +5,8 @@ import { getApiRuntimeConfig, joinApiUrl } from './api-config.ts'
 import { logMainEvent } from './log.ts'
 
 /** Timeouts for connecting. In some networks only the browser can connect, for example through a company proxy that
- * only the browser knows. Once a request has waited in vain for a second or longer, the next requests wait only one
- * second. */
+ * only the browser knows. If no connection was opened within a second, the next requests wait only one second: the page
+ * then sends them through the browser. */
 const firstConnectMs = 5000
 const nextConnectMs = 1000
 let connectMs = firstConnectMs

@@ -38,7 +38,7 @@ export const quillmereAttachmentsPath = inHome('attachments')
 export const quillmereGeneratedImagesPath = inHome('generated-images')
 export const quillmereQuickMessagesPath = inHome('quick-messages')
 export const quillmereAgentUsersPath = inHome('runtime', 'users')
-/** Default parent folder of managed clones. It is created with the first clone. */
+/** Default parent folder of the clones that the application creates. The folder is created with the first clone. */
 export const quillmereWorkspacesPath = inHome('workspaces')
 
 /** Returns the folder with the agents' files of one user. `user` is the user's folder name, not the id. */

@@ -1,9 +1,9 @@
 import { open, readFile, stat } from 'node:fs/promises'
 import { retryTransient } from './write-file.ts'
 
-/** The journal of a stored list. A list can grow for weeks, so its whole file is not rewritten for each new record.
- * Changes are first appended to a journal next to the file, one line for each change. Call these functions only within
- * `inFileOrder` for the list's file. */
+/** Reads and writes the journal of a stored list. A list can grow for weeks, so its whole file is not rewritten for
+ * each new record. Changes are first appended to a journal next to the file, one line for each change. Call these
+ * functions only within `inFileOrder` for the list's file. */
 
 interface JournalEntry {
   /** Index of the first record that `items` replace. They replace all records from there to the end of the list. */

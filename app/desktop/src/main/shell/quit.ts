@@ -24,8 +24,8 @@ export function endOnQuit(hook: QuitHook): () => void {
   }
 }
 
-/** Ends all registered tasks and processes at the same time. Those that are still running after about two seconds are
- * forced to end, except for patient ones. */
+/** Ends all registered tasks and processes at the same time. Those that are still running after about two seconds
+ * are forced to end. Only those with `isPatient` get as much time as they need. */
 export async function runQuitHooks(): Promise<void> {
   quitting = 'politely'
   const ended = endPatiently()

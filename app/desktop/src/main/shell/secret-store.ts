@@ -13,7 +13,8 @@ interface Key {
   id: string
   bytes: Buffer
 }
-/** "closed": the system's key store may contain a key, but cannot be read now. */
+/** "none": there is no key. "closed": there may be a key, but it cannot be read now, for example because the
+ * system's key store is locked. */
 type Found = Key | 'none' | 'closed'
 
 export const isSealed = (text: string): boolean => text.startsWith('sealed:')

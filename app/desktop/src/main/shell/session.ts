@@ -9,8 +9,8 @@ import { rememberRedactionSecret } from './redaction.ts'
 import { open, seal, systemKeyComes } from './secret-store.ts'
 import { keepPrivateFile, retryTransient, writeFileSafely } from './write-file.ts'
 
-/** The signed-in session, stored encrypted in a file, and the copies of its token that agents use. Every operation
- * resolves after its files are written. */
+/** Stores the signed-in session encrypted in a file, and keeps the copies of its token that agents use up to date.
+ * Every operation resolves after its files are written. */
 
 const sessionPath = () => join(quillmereAppDataPath(), 'auth-session')
 

@@ -1,5 +1,5 @@
-/** The bare clone of a project's repository. The wiki documents of every remote branch are read from it, without a
- * checkout. */
+/** Manages the bare clone of a project's repository. The wiki documents of every remote branch are read from this
+ * clone, without a checkout. */
 import { join } from 'node:path'
 import type { ProjectWikiRequest } from '@quillmere/domain/wiki-records'
 import { quillmereRuntimePath } from '../shell/home.ts'

@@ -1,5 +1,5 @@
-/** The users' chats about their projects' wikis. The main process keeps them, so that an answer continues while the
- * user is on another page, and all windows show the same messages. */
+/** Keeps the users' chats about their projects' wikis. They are in the main process, so that an answer continues
+ * while the user is on another page, and all windows show the same messages. */
 import { randomUUID } from 'node:crypto'
 import type { AgentTurnRuntimeState, ContextResumeMessage } from '@quillmere/domain/agent-turn'
 import { createContextResume } from '@quillmere/domain/context-resume'
@@ -26,9 +26,9 @@ import { chatSessionPath, readRecord, writeRecord } from './files.ts'
 const WIKI_DELTA_BATCH_MS = 80
 /** Maximum delay before changes are written to disk. If the application is killed, this much of an answer is lost. */
 const WIKI_SESSION_PERSIST_MS = 1000
-/** Maximum idle time after which a question continues the agent's thread. With each question, the model gets all
- * documents again that the agent has read in the thread. After this time, a new thread starts, which gets only the
- * earlier messages. */
+/** Maximum idle time after which a question still continues the agent's thread. A thread contains all documents that
+ * the agent has read for earlier questions, and the model gets them again with each question. After this time, a new
+ * thread starts, which gets only the earlier messages. */
 const MAX_THREAD_IDLE_MS = 4 * 60 * 60_000
 
 interface Emitters {

@@ -1,4 +1,4 @@
-/** MIME types of the files that documents can use, such as images and styles, by extension. */
+/** MIME types by file extension, for the files that wiki documents can use, such as images and style sheets. */
 const WIKI_ASSET_MIME_TYPES = new Map([
   ['.avif', 'image/avif'],
   ['.css', 'text/css'],

@@ -3,8 +3,8 @@ import { delimiter, join } from 'node:path'
 import { appResourcesPath } from '../shell/home.ts'
 import { withWorkspaceSshAuthEnv } from './ssh-auth-env.ts'
 
-/** Folders that contain Git, SSH and the programs that they use. If the application was started by its icon, its search
- * path lacks them. */
+/** Folders that contain Git, SSH and the programs that they use. If the application was started by its icon, these
+ * folders are missing from its search path. */
 const workspaceToolPaths: readonly string[] =
   process.platform === 'win32'
     ? ['cmd', 'bin', 'usr/bin', 'mingw64/bin']
@@ -75,7 +75,7 @@ export function workspaceProcessEnv(): NodeJS.ProcessEnv {
   return env
 }
 
-/** Returns the environment for all other programs, above all `ssh`. Also contains the user's SSH agent and Kerberos
- * credentials. */
+/** Returns the environment for programs other than Git, above all `ssh`. Also contains the user's SSH agent and
+ * Kerberos credentials. */
 export const workspaceExecutorProcessEnv = (): Promise<NodeJS.ProcessEnv> =>
   withWorkspaceSshAuthEnv(workspaceProcessEnv())

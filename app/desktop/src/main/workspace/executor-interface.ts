@@ -15,8 +15,8 @@ interface MissingFiles {
   files: { path: string; contents: string; unless?: string[] }[]
 }
 
-/** Runs commands and accesses files on this machine or on an SSH host. On a host, each call takes up to a quarter of a
- * second. Concurrent calls do not wait for each other, so run calls in parallel unless one needs the result of
+/** Runs commands and accesses files on this machine or on an SSH host. On a host, each call takes up to a quarter of
+ * a second. Concurrent calls do not wait for each other, so make calls in parallel unless one needs the result of
  * another. */
 export interface WorkspaceExecutor {
   location: WorkspaceLocation

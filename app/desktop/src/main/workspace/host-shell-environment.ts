@@ -1,6 +1,6 @@
-/** Reads the environment variables that the user has in a terminal on an SSH host. An ordinary SSH command does not get
- * all of them: many login files, for example Ubuntu's `.bashrc`, end at once in a non-interactive shell. The lines
- * that add programs such as nvm's come later. */
+/** Reads the environment variables that the user has in a terminal on an SSH host. An ordinary SSH command does not
+ * get all of them: many login files, for example Ubuntu's `.bashrc`, end at once in a non-interactive shell. The lines
+ * that add the programs of nvm and others come after that point. */
 import { StringDecoder } from 'node:string_decoder'
 import type { OutputListener } from './process.ts'
 import {

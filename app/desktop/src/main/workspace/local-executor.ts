@@ -92,8 +92,8 @@ export const localExecutor: WorkspaceExecutor = {
   async moveOverEmpty(from, to) {
     const error = await retryTransient(() => rmdir(to)).catch((error) => error)
     if (!error || missing(error)) return retryTransient(() => rename(from, to))
-    // On Windows, a folder cannot be replaced while a terminal is open in it. If it is still empty, move the files into
-    // it one by one.
+    // On Windows, a folder cannot be replaced while a terminal is open in it. If the folder is still empty, move the
+    // files into it one by one.
     if (error.code !== 'EBUSY' || (await readdir(to)).length > 0) throw error
     // Move `.git` last. If the application is closed before that, the next set-up finds a folder without `.git`, and
     // writes the missing files.

@@ -1,10 +1,10 @@
-// Ends a program together with the processes that it has started. On macOS and Linux these are found by their process
-// group, on Windows by `windows-tree.ts`.
+// Ends a program together with the processes that it has started. On macOS and Linux, these processes are found by
+// their process group. On Windows, they are found by `windows-tree.ts`.
 import { execFile } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
 import { promisify } from 'node:util'
 
-/** Time that a process gets to exit after it was asked to. After that it is killed. */
+/** Time that a process has to exit by itself before it is killed. */
 export const POLITE_END_MS = 3000
 const FORCED_END_MS = 1000
 
@@ -38,8 +38,8 @@ export async function endPolitely(part: Endable): Promise<void> {
 }
 
 /** Ends the commands that an agent is running, and gives their processes time to clean up. If the shell of a command
- * exits first, its sandbox kills the other processes of the command at once. Codex does the same for commands without
- * a sandbox. So the agent and the sandbox programs are paused until the processes have exited. */
+ * exited first, its sandbox would kill the other processes of the command at once. For commands without a sandbox,
+ * Codex would do that. So the agent and the sandbox programs are paused until the processes have exited. */
 export async function endCommands({ shutIn, keepers, others }: Commands, agent: Endable): Promise<void> {
   if ([shutIn, keepers, others].every(({ length }) => length === 0)) return
   for (const holder of [agent, ...keepers]) holder.send('SIGSTOP')
@@ -55,8 +55,8 @@ async function waitUntilGone(part: Endable, limitMs: number): Promise<void> {
     await new Promise((done) => setTimeout(done, pause))
 }
 
-/** Returns the process tree of a program on macOS and Linux. If `isAlone` is true, it contains only the program itself,
- * not its process group. */
+/** Returns the process tree of a program on macOS and Linux. If `isAlone` is true, the tree contains only the
+ * program itself, not its process group. */
 export const groupTree = (pid: number, isAlone: boolean): ProcessTree => ({
   program: receiver(isAlone ? pid : -pid),
   findCommands: () => findCommands(pid),
@@ -64,7 +64,8 @@ export const groupTree = (pid: number, isAlone: boolean): ProcessTree => ({
 
 /** Returns functions that check and signal a process, or a whole process group if the ID is negative. */
 function receiver(id: number): Endable {
-  // After the process has exited, the system may give its ID to another one. So no signal may be sent from then on.
+  // After the process has exited, the system may give its ID to another process. So no signal may be sent from then
+  // on.
   let gone = false
   const isGone = () => {
     gone ||= !signalTo(id, 0) || onlyDeadLeft(id)
@@ -158,8 +159,8 @@ const keepsSandbox = (pid: number): boolean =>
  * have exited. */
 export const agentMark = 'QUILLMERE_AGENT_PROCESS'
 
-/** Kills sandboxes that an agent has left behind, and returns whether there were any. That happens if the agent exits
- * while a sandbox is starting. The sandbox would run its command for ever. */
+/** Kills sandboxes that an agent has left behind, and returns whether there were any. An agent leaves a sandbox
+ * behind if it exits while the sandbox is starting. The sandbox would run its command for ever. */
 export function killLostSandboxes(mark: string): boolean {
   if (process.platform !== 'linux') return false
   const lost = readdirSync('/proc').filter(

@@ -64,8 +64,9 @@ export interface LiveProcess {
   /** Records the commands that an agent is running now: once the agent has exited, they cannot be found. Resolves to
    * true if there may be more to record later. */
   note(): Promise<boolean>
-  /** Asks the program to exit, together with its process group, and kills what is left after a few seconds. If it is an
-   * agent, the commands that it is running are ended first, in the same way. Resolves when all have exited. */
+  /** Asks the program to exit, together with its process group, and kills what is left after a few seconds. If the
+   * program is an agent, the commands that it is running are ended first, in the same way. Resolves when all have
+   * exited. */
   end(how?: EndOptions): Promise<void>
   /** Kills the program, its process group and the recorded commands without waiting. */
   kill(): void
@@ -193,8 +194,8 @@ function whenQuiet(streams: Readable[], done: () => void): void {
     heard = true
   }
   const check = () =>
-    // If the application was busy, the timer fires late, while output is waiting to be read. `setImmediate` lets that
-    // be read first.
+    // If the application was busy, the timer fires late, while output is waiting to be read. `setImmediate` lets Node
+    // read that output first.
     setImmediate(() => {
       if (heard) return wait()
       for (const stream of streams) stream.off('data', hear)
@@ -204,7 +205,8 @@ function whenQuiet(streams: Readable[], done: () => void): void {
     heard = false
     setTimeout(check, QUIET_AFTER_EXIT_MS).unref()
   }
-  // A "data" listener would start a stream that nobody reads yet, and its first output would be lost.
+  // Listen only to streams that are being read. A "data" listener would start any other stream, whose first output
+  // would then be lost.
   for (const stream of streams) if (stream.readableFlowing) stream.on('data', hear)
   wait()
 }
@@ -219,8 +221,8 @@ function treeOf(pid: number, { alone = false, isAgent = false }: StartOptions): 
   }
 }
 
-/** Returns the path of a program from the search path. Windows looks in the working directory first. A program in a
- * repository with the same name would run in place of the real one. */
+/** Returns the path of a program from the search path. Windows itself would look in the working directory first: a
+ * program in a repository with the same name would run in place of the real one. */
 function programPath(command: string, env: NodeJS.ProcessEnv): string {
   if (/[\\/]/.test(command)) return command
   const path = Object.entries(env).find(([name]) => name.toUpperCase() === 'PATH')?.[1] ?? ''

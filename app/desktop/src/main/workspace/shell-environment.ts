@@ -1,6 +1,6 @@
-/** Reads the environment variables that the user has in a terminal. If the application is started by its icon, it gets
- * only those of the desktop. The user's shell sets more: API keys, addresses, proxies, and the paths of programs such
- * as those of nvm or cargo. Some values are secret, so do not log any of them, not even in an error. */
+/** Reads the environment variables that the user has in a terminal. If the application is started by its icon, it
+ * gets only the variables of the desktop. The user's shell sets more: API keys, addresses, proxies, and the paths of
+ * programs such as those of nvm or cargo. Some values are secret, so do not log any of them, not even in an error. */
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { basename, delimiter, join } from 'node:path'
@@ -13,7 +13,8 @@ import { shellQuoteForRemoteCommand } from './shell-quote.ts'
 
 type Environment = NodeJS.ProcessEnv
 
-/** Names in lower case, which all programs know. Many also know the names in upper case. */
+/** Names of the proxy variables in lower case, which all programs know. Many programs also know the names in upper
+ * case. */
 export const proxyVariables = ['http_proxy', 'https_proxy', 'all_proxy', 'no_proxy']
 /** Variables that determine how programs reach other machines and which certificates they trust. */
 export const networkVariables = [
@@ -39,9 +40,9 @@ export const shellEnvironment = (): Environment => environment ?? process.env
 const maxWaitMs = 60_000
 const minWaitMs = 1000
 
-/** Waits until the user's login shell has printed its environment variables. The shell's start-up files may take long,
- * so the first calls wait up to a minute. After that minute, each call waits only a second. If the variables arrive
- * later, they are still used. */
+/** Waits until the user's login shell has printed its environment variables. The shell's start-up files may take
+ * long, so all calls in the first minute wait until that minute is over, if necessary. Later calls wait only a second.
+ * If the variables arrive after that, they are still used. */
 export async function shellEnvironmentReady(stopped?: AbortSignal): Promise<void> {
   asked ??= { since: Date.now(), answer: askLoginShell() }
   const limitMs = Math.max(asked.since + maxWaitMs - Date.now(), minWaitMs)
@@ -52,8 +53,8 @@ export async function shellEnvironmentReady(stopped?: AbortSignal): Promise<void
   known.abort()
 }
 
-/** Variables that make the shell's start-up files believe that tmux or zellij is running. Otherwise some would start
- * it, and the shell would never exit. */
+/** Variables that make the shell's start-up files believe that tmux or zellij is running. Otherwise some of these
+ * files would start tmux or zellij, and the shell would never exit. */
 export const insideMultiplexer = { TMUX: 'none', ZELLIJ: '0' }
 /** Variables that belong to a single shell, so other programs must not get them. */
 export const ownVariables = [
@@ -133,8 +134,8 @@ export function environmentQuestion() {
   const again = `/bin/sh -c '${startReplacement}' ${shellQuoteForRemoteCommand(command)} "$ZSH_VERSION" "$FISH_VERSION" "$BASH_VERSION"`
   return {
     command,
-    // If a start-up file asks a question, it reads the first lines as answers. So two lines are empty, and the command
-    // comes twice.
+    // If a start-up file asks a question, it reads the first lines of the input as answers. So the input begins with
+    // two empty lines, and contains the command twice.
     input: `\n\n${again}\n${again}\n`,
     read(text: string): Environment | undefined {
       printed += text
@@ -144,10 +145,10 @@ export function environmentQuestion() {
   }
 }
 
-/** Runs the command again if a start-up file has replaced the shell by another one, for example with `exec zsh -l`. The
- * new shell does not get the command, but it reads its standard input. The command needs an interactive shell, since
- * only that reads all of the user's settings. The new shell may not be in the search path (`~/local/bin/zsh`), so its
- * path is taken from `/proc` if the system has that. */
+/** Runs the command again if a start-up file has replaced the shell by another one, for example with `exec zsh -l`.
+ * The new shell does not get the command as an argument, but reads it from its standard input. The command needs an
+ * interactive shell, since only that reads all of the user's settings. The new shell may not be in the search path
+ * (`~/local/bin/zsh`), so its path is taken from `/proc` if the system has that. */
 const startReplacement =
   // biome-ignore lint/suspicious/noTemplateCurlyInString: for the shell
   'own=/proc/$PPID/exe; [ -x "$own" ] || own=; [ "$1" ] && exec "${own:-zsh}" -ic "$0"; [ "$2" ] && exec "${own:-fish}" -ic "$0"; [ "$3" ] && exec "${own:-bash}" -ic "$0"; eval "$0"'

@@ -14,7 +14,7 @@ import { shellEnvironmentReady } from './shell-environment.ts'
  * never have this code. */
 export const SSH_FAILED = -1
 
-/** Times to wait for an SSH host, in seconds. */
+/** Maximum times to wait for an SSH host, in seconds. */
 export const hostTimeouts = {
   /** Time until the login shell of a new connection responds. Keep-alive messages do not detect every problem: some
    * hosts accept the connection and send nothing, and on others the home directories are unavailable. */
@@ -24,8 +24,8 @@ export const hostTimeouts = {
   later: 10,
   /** If a shell has printed nothing for this time, check that it still responds before it gets the next script. */
   unasked: 2,
-  /** Time for which scripts wait until the user's environment variables on the host are known. Scripts then start
-   * without them. If the variables arrive later, the next scripts get them. */
+  /** Time for which scripts wait until the user's environment variables on the host are known. After that, they
+   * start without these variables. If the variables arrive later, the next scripts get them. */
   shellEnvironment: 10,
 }
 
@@ -37,20 +37,22 @@ const MAX_OPENING = 8
 const IDLE_MS = 60_000
 /** Maximum retries if the host refuses a connection but still responds over another one. */
 const MAX_REFUSED = 8
-/** Time that a script gets to end after it was cancelled. The host kills it after three seconds. */
+/** Maximum time to wait for a cancelled script to end. The host kills the script after three seconds, and the
+ * connection needs some time to report that. */
 const SCRIPT_END_MS = 5000
 /** Maximum age of a connection. Its forwarded credentials, such as Kerberos tickets, expire after some time. */
 const MAX_CONNECTION_AGE_MS = 30 * 60_000
-/** If an agent runs a program that the host does not have, a new connection is opened, since the program may have been
- * installed. That is only done if the current connection is older than this. */
+/** Minimum age at which a connection is replaced after an agent has run a program that the host does not have. The
+ * program may have been installed since the connection was opened, and only a new connection finds it. */
 const MIN_RENEWAL_MS = 3 * 60_000
 
 const sshArgs = [
   ...['-o', 'BatchMode=yes', '-o', 'NumberOfPasswordPrompts=0'],
   // Detect a dead network after half a minute. After a shorter interruption, a clone continues.
   ...['-o', 'ServerAliveInterval=5', '-o', 'ServerAliveCountMax=6'],
-  // If the user's settings share one connection between all `ssh` commands, keep that connection in a separate process.
-  // Otherwise the first command could not exit before all others have, and ending it would end them, too.
+  // If the user's settings share one connection between all `ssh` commands, keep that connection in a separate
+  // process. Otherwise the first `ssh` command would hold the connection for all others: it could not exit before
+  // them, and ending it would end them, too.
   ...['-o', 'ControlPersist=60'],
   // Override settings that users make for their terminal. Each of these would keep scripts from running, or mix other
   // text into their output.
@@ -73,12 +75,13 @@ const settingsFor = (target: string, env: NodeJS.ProcessEnv): Promise<string> =>
     () => '',
   )
 
-/** Hosts whose connection has stopped responding. The user's SSH settings may share that connection between all
- * commands. So the next connection to such a host ignores these settings. */
+/** Hosts whose connection has stopped responding. If the user's SSH settings share one connection between all
+ * commands, a new command would use the dead one again. So the next connection to such a host ignores these
+ * settings. */
 const unresponsiveHosts = new Set<string>()
 
-/** Returns options that make all `ssh` commands for a host share one connection. If the user's own settings do that
- * already, returns none. `ssh` on Windows cannot share connections. */
+/** Returns options that make all `ssh` commands for a host share one connection. Returns none if the user's own
+ * settings do that already, and none on Windows, where `ssh` cannot share connections. */
 function sharingArgs(target: string, settings: string): string[] {
   const wasUnresponsive = unresponsiveHosts.delete(target)
   if (process.platform === 'win32' || (/^controlpath /m.test(settings) && !wasUnresponsive)) return []
@@ -86,8 +89,9 @@ function sharingArgs(target: string, settings: string): string[] {
   return path ? ['-o', 'ControlMaster=auto', '-o', `ControlPath=${path}`] : []
 }
 
-/** Splits the output of a shell into the outputs of the scripts that it has run. Each ends with the mark, the exit code
- * and a NUL character. The returned function passes the next output to a listener, and resolves to the exit code. */
+/** Splits the output of a shell into the outputs of the scripts that it has run. Each output ends with the mark, the
+ * exit code and a NUL character. The returned function passes the output of the next script to a listener, and resolves
+ * to its exit code. */
 function inParts(stream: Readable, mark: string) {
   let onData = (_: Buffer) => {}
   let end = (_: number) => {}
@@ -132,8 +136,8 @@ END {
   }
 }'`
 
-/** Shell code that prints those of the listed processes that have not exited. A process younger than three seconds is
- * left out: it is a new one that has got the ID of an exited one. */
+/** Shell code that prints those of the listed processes that have not exited. Skips processes younger than three
+ * seconds: they are new ones that have got the ID of an exited process. */
 const listRemaining = `ps -A -o pid= -o etime= | awk -v others=" $others" '
 index(others, " " $1 " ") && $2 !~ /^0*:0[0-2]$/ { print $1 }'`
 
@@ -198,9 +202,9 @@ class Shell {
     this.#ssh.exited.then(close, close)
   }
 
-  /** Resolves when the shell responds, so that the next script will be read. If the host's login files ask questions,
-   * they read some of the lines as answers. So the request is repeated every second. The shell responds only to the
-   * first one that it reads. */
+  /** Resolves when the shell responds to a request, which proves that it will read the next script. If the host's
+   * login files ask questions, they read some of the lines as answers. So the request is repeated every second. The
+   * shell responds only to the first request that it reads. */
   ask(output: OutputListener): Promise<number> {
     const number = ++this.#asked
     // A login file may have started zsh in place of `sh`. Make zsh behave like `sh`.
@@ -302,8 +306,8 @@ const hasWorked = ({ loginSeconds }: Connection) => loginSeconds !== undefined
 
 const isCurrent = (connection: Connection) => connections.get(connection.target) === connection
 
-/** Stops using a connection: the next command opens a new one. Scripts that are running on it continue, since it may
- * recover. */
+/** Stops using a connection: the next command opens a new one. Scripts that are running on the old connection
+ * continue, since it may recover. */
 function forget(connection: Connection): void {
   if (isCurrent(connection)) connections.delete(connection.target)
   for (const shell of connection.idle.splice(0)) shell.end()
@@ -387,8 +391,8 @@ function openNeeded(connection: Connection): void {
   if (connection.opening < Math.min(connection.waiting.length, MAX_OPENING)) addShell(connection)
 }
 
-/** Resolves to a shell that is free for a script: a new one, or that of a script that ends earlier. Opening a new one
- * can take long because of the host's login files. */
+/** Resolves to a free shell: either a new one, or the shell of a running script if that script ends first. Opening a
+ * new shell can take long because of the host's login files. */
 const nextFreeShell = (connection: Connection) =>
   new Promise<Shell>((serve, fail) => {
     connection.waiting.push({ serve, fail })
@@ -447,7 +451,8 @@ export async function reachHost(target: string): Promise<void> {
 
 const noEnvironment: HostShellEnvironment = { common: '', own: '' }
 
-/** Hosts whose login files did not end the last time. Their scripts no longer wait for the environment variables. */
+/** Hosts whose login files did not end the last time. Scripts on these hosts no longer wait for the environment
+ * variables. */
 const hostsWithoutAnswer = new Set<string>()
 
 /** Returns shell code that sets the environment variables which the user has in a terminal on the host. The host's
@@ -477,10 +482,10 @@ async function askHostShell(connection: Connection): Promise<HostShellEnvironmen
   return settings ?? noEnvironment
 }
 
-/** Runs a script on an SSH host. It is used like a program on this machine: any number can run at the same time.
- * Opening a shell can take a second because of the host's login files. So shells are kept for the next script, and
- * spare ones are opened in advance. If `isAttached` is true, the script ends when the connection is lost. Its shell is
- * not used again, because processes that the script has left behind may still print there. */
+/** Runs a script on an SSH host. Any number of scripts can run at the same time. Opening a shell can take a second
+ * because of the host's login files. So shells are kept for the next script, and spare ones are opened in advance. If
+ * `isAttached` is true, the script ends when the connection is lost. Its shell is not used again, because processes
+ * that the script has left behind may still print there. */
 export function startOnHost(target: string, script: string, output: OutputListener, isAttached = false) {
   let shell: Shell | undefined
   let ended = false
@@ -503,8 +508,8 @@ export function startOnHost(target: string, script: string, output: OutputListen
     const isUnsure = code === SSH_FAILED
     if (isUnsure) output.stderr(Buffer.from(lostConnection))
     // Exit code 127 means that a program is missing. The user will install it, which may change the search path, and
-    // only a new connection gets the new path. Agents often try programs that do not exist, so a recent connection is
-    // kept for them.
+    // only a new connection gets the new path. But agents often try programs that do not exist. So for a command of an
+    // agent, a recent connection is kept.
     if (code === 127 && !(isAttached && Date.now() - connection.since < MIN_RENEWAL_MS)) forget(connection)
     if (isAttached) shell.end()
     else releaseShell(connection, shell)

@@ -67,8 +67,8 @@ export interface AttachedCommand {
   input: string
 }
 
-/** Starts a command on an SSH host, and ends it when the connection is lost. Other commands continue on the host in
- * this case. */
+/** Starts a command of an agent on an SSH host. The host ends this command when the connection is lost, but lets
+ * other commands continue. */
 export function startAttachedCommand(
   target: string,
   { cwd, command, input }: AttachedCommand,

@@ -60,7 +60,7 @@ const lostFolders = new Set<string>()
 const usedFolders = new Set<string>()
 let hadEarlierRun = false
 
-/** Called when the application starts: an earlier run may have left Git processes behind. */
+/** Called when the application starts, because an earlier run may have left Git processes behind. */
 export const expectOrphanedGit = (): void => {
   hadEarlierRun = true
 }
@@ -80,7 +80,7 @@ function tellSoon(): void {
   soon ??= setTimeout(tell, 100)
 }
 
-/** True if a job is changing a worktree. It may also belong to another task that uses the same folder. */
+/** True if a job is changing a worktree. The job may also belong to another task that uses the same folder. */
 export const isWorktreeBusy = (scope: JobScope): boolean =>
   findBlocker({ scope, folder: folderOf(scope) }) !== undefined
 
@@ -129,8 +129,8 @@ export function cancelSetup(id: string): boolean {
 }
 
 /** Runs a job in a worktree, or in the folder of a chat. The folder is reserved before this function returns. If
- * another job is using the folder, an agent's turn waits until it is free, and any other job fails. If a turn is
- * cancelled while it waits, `work` is still called, and has to check for that. */
+ * another job is using the folder, an agent's turn waits until the folder is free, and any other job fails. If a turn
+ * is cancelled while it waits, `work` is still called, and has to check whether it was cancelled. */
 export async function runJob<R extends Job>(
   options: JobOptions<R>,
   work: (record: R, change: (changes: Partial<R>) => void) => Promise<NonNullable<R['result']>>,
@@ -220,8 +220,8 @@ async function waitForOthers(own: JobEntry): Promise<void> {
   tell()
 }
 
-/** Checks whether a Git process that no job belongs to is running in the worktree. If so, an agent's turn waits until
- * it ends, and any other job fails. */
+/** Checks whether a Git process that no job belongs to is running in the worktree. If so, an agent's turn waits
+ * until that process ends, and any other job fails. */
 async function waitForOrphanedGit({
   record,
   scope,
@@ -317,8 +317,8 @@ function describeBlocker(job: JobEntry): string {
   return `${job.record.operation?.title ?? 'A Git operation'} is running in this worktree.`
 }
 
-/** Ends the turns of agents and the set-ups of a task, chat, workflow or project, and discards their results. Git
- * operations are allowed to finish. Resolves when the others have ended. Without an ID, ends all turns and set-ups,
+/** Ends the turns of agents and the set-ups of a task, chat, workflow or project, and discards their results.
+ * Resolves when they have ended. Git operations are allowed to finish. Without an ID, ends all turns and set-ups,
  * because the user signs out. The results of Git operations and finished turns are then kept for that user. */
 export async function endJobs(id?: string): Promise<void> {
   const isMeant = ({ record, scope: { taskId, workflowId, projectId } }: JobEntry) =>

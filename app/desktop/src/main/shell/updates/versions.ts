@@ -1,6 +1,6 @@
-/** An installed application has a folder for each version, `versions/<version>`. The file `current` names the
- * version that the start script runs. So an update replaces no file that is in use, and takes effect in one
- * step or not at all. Several applications may run from one installation, such as those of both
+/** Manages the installed versions of the application. Each has its own folder, `versions/<version>`. The file
+ * `current` names the version that the start script runs. So an update replaces no file that is in use, and takes
+ * effect in one step or not at all. Several applications may run from one installation, such as those of both
  * environments. */
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { mkdtemp, readdir, readFile, rename, rm } from 'node:fs/promises'
@@ -49,8 +49,9 @@ const openedMark = 'has-opened'
 /** Records that this version has shown its window on this machine. */
 export const markAsOpened = (): void => void attempt(() => writeFileSync(join(appFolder(), openedMark), ''))
 
-/** Makes the previous version current again if the current one has never shown its window on this machine. Resolves to
- * the name of the previous version, or to `undefined` if nothing was changed. */
+/** Makes the previous version current again if the current one has never shown its window on this machine. Called
+ * when the application has failed to start. Resolves to the name of the previous version, or to `undefined` if nothing
+ * was changed. */
 export async function rollBack(): Promise<string | undefined> {
   const previous = read(fileOf('previous'))
   const folder = currentVersionFolder()

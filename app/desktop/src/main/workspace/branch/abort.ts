@@ -42,9 +42,9 @@ export function abortGitOperation({ taskBinding }: TaskWorkspaceRequest): Promis
   })
 }
 
-/** Prepares the abort of a checkout that Git has not finished. The files that Git has written there are untracked, and
- * the abort would leave them behind. So they are added to the index. If the user has changed such a file since, it
- * differs from `target`, and is left alone. */
+/** Prepares the abort of an operation whose checkout Git has not finished. The new files that Git has already
+ * written are untracked, and the abort would leave them behind. So they are added to the index. A file that the user
+ * has changed since then differs from `target`, and is left alone. */
 async function trackArrivedFiles(worktree: LocatedPath, target = 'HEAD'): Promise<void> {
   await gitChangeAt(worktree, ['reset', '--quiet'])
   const raw = ['--raw', '-z', '--no-renames', '--no-abbrev', '--diff-filter=A']

@@ -4,8 +4,8 @@ import { pushStep, stoppable } from '../git/steps.ts'
 import type { LocatedPath } from '../location.ts'
 import { isAbortError } from '../process.ts'
 
-/** Commits what is staged. Until Git has created the commit, for example while a hook is running, the user can stop
- * it. */
+/** Commits what is staged. The user can stop the commit until Git has created it, for example while a hook is
+ * running. */
 export async function commitStaged(worktree: LocatedPath, message: string): Promise<void> {
   const head = () => gitQuery(worktree, ['rev-parse', '--verify', '--quiet', 'HEAD']).catch(() => undefined)
   const before = await head()

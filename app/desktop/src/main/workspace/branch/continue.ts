@@ -18,7 +18,7 @@ export async function continueOperation(
   message: string,
 ): Promise<void> {
   const { kind, command = kind, originalHead } = paused
-  // At the end of the rebase, the branch will no longer contain its old commits, so back them up.
+  // The rebase replaces the old commits of the branch, so back them up.
   if (kind === 'rebase' && originalHead) await backUpHead(worktree, taskId, originalHead)
   pushStep('info', `Continuing ${gitOperationLabel(kind).toLowerCase()}...`, 'creating-worktree')
   const go = (how: '--continue' | '--skip') => gitChangeAt(worktree, [command, how])
@@ -45,8 +45,8 @@ export async function continueOperation(
 }
 
 /** True if `--continue` works although nothing is staged. Otherwise the commit at which the operation stopped has
- * become empty, and Git requires `--skip`. A patch that did not apply (`git am`) is never skipped here: the user
- * decides about that. */
+ * become empty, and Git requires `--skip`. A patch that did not apply (`git am`) is never skipped here: only the user
+ * may decide to drop it. */
 const leavesOutNothing = ({ kind, command, target, message }: GitOperationState) =>
   command === 'am' || (kind === 'rebase' ? message !== undefined : target === undefined)
 

@@ -13,12 +13,12 @@ import { changedSubmodules, submoduleArgs, updateSubmodules } from './submodules
 
 /** How a detached HEAD relates to a branch. */
 interface Detached {
-  /** True if the branch can be moved to HEAD. Each commit that the branch lacks must have been made in this worktree,
-   * on top of the branch. It must not be in another branch or tag, or it would be pushed with this task. And it must
-   * not have been removed from the branch earlier. */
+  /** True if the branch can be moved to HEAD. Each commit of HEAD that the branch lacks must have been made in this
+   * worktree, on top of the branch. The commit must not be in another branch or tag, or it would be pushed with this
+   * task. And it must not have been removed from the branch earlier. */
   isOnTop: boolean
-  /** True if another branch, a remote branch or a tag contains HEAD, so that no commit is lost when the worktree leaves
-   * it. */
+  /** True if another branch, a remote branch or a tag contains HEAD. Then no commit is lost when the worktree checks
+   * out its branch again. */
   isHeld: boolean
 }
 
@@ -53,9 +53,9 @@ export async function inspectDetachedHead(
 const neverHeldScript = `{ echo "^$1"; git log -g --format=^%H "$1" --; } |
   git rev-list --ignore-missing --stdin HEAD`
 
-/** Checks out a branch in a worktree with a detached HEAD, and keeps uncommitted changes. On a detached HEAD, commits,
- * rebases and pushes would not affect the branch. If new commits cannot be moved to the branch, they are saved under a
- * backup ref, which is returned. */
+/** Checks out a branch in a worktree with a detached HEAD, and keeps uncommitted changes. As long as HEAD is
+ * detached, commits, rebases and pushes do not affect the branch. If new commits cannot be moved to the branch, they
+ * are saved under a backup ref, which is returned. */
 export async function returnToBranch(
   worktree: LocatedPath,
   taskId: string | undefined,
@@ -70,8 +70,8 @@ export async function returnToBranch(
   const go = (...args: string[]) =>
     checkOut('creating-worktree', () => gitChangeAt(worktree, ['checkout', ...args]), isThere)
   if (isOnTop) {
-    // `git branch --force` fails if the branch is checked out in another worktree. `checkout -B` would move the branch
-    // and leave the old files there.
+    // Move the branch with `git branch --force`, which fails if another worktree has the branch checked out. `checkout
+    // -B` would move it and leave the old files in that worktree.
     await gitChangeAt(worktree, ['branch', '--force', '--no-track', branch, 'HEAD'])
     await go('--quiet', branch)
     return undefined

@@ -19,7 +19,7 @@ export interface CleanWorktree {
   branch: string
   originalHead: string
   changedSubmodules: ChangedSubmodules
-  /** Output of `remotesArgs`. */
+  /** Git settings of the remotes, as printed by `remotesArgs`. */
   remotes: string | undefined
 }
 
@@ -90,7 +90,7 @@ export async function moveCleanWorktree(
   try {
     await gitChangeAt(worktree, args)
   } catch (error) {
-    // Git found a file that the user has just changed, and stopped before it changed anything.
+    // Git found a file that the user has just changed, and stopped before changing any files.
     if (failureOf(error).kind === 'in-the-way' || isUnreachable(error)) throw error
     const { status, paused } = (await inspectWorktree(worktree).catch(() => undefined)) ?? {}
     if (!status || (paused && !paused.neverBegan)) throw error
@@ -102,7 +102,7 @@ export async function moveCleanWorktree(
         await restoreFiles(worktree, status, target)
       }
       // `rebase --abort` would reset every file, including those that the user has changed meanwhile, so use `--quit`.
-      // Restore the files first: if the user committed before that, the commit would revert the branch.
+      // It must come after `restoreFiles`: if the user committed between the two, the commit would revert the branch.
       if (paused) await gitChangeAt(worktree, ['rebase', '--quit'])
     } catch {
       const reason = failureText(error, 'Git failed.')

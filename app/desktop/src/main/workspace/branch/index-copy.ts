@@ -1,8 +1,8 @@
 import { shellScriptArgs } from '../git/run.ts'
 
 /** Returns Git arguments that run a shell script on a copy of the worktree's index, so that the real index keeps its
- * conflicts and flags. Each run has a new copy: one left behind by a killed command is never reused. `cp -p` keeps the
- * modification time, by which Git detects files that changed right after they were staged. */
+ * conflicts and flags. Each run makes its own copy, because a killed command may leave an outdated one behind. `cp -p`
+ * keeps the modification time, by which Git detects files that changed right after they were staged. */
 export const onIndexCopy = (script: string, ...args: string[]): string[] => [
   ...shellScriptArgs(
     'index-copy',

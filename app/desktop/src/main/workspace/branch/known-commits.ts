@@ -5,13 +5,13 @@ import { shellScriptArgs } from '../git/run.ts'
 import type { LocatedPath } from '../location.ts'
 import { safeGitRefSegment } from './plans.ts'
 
-/** Where the commits of a task come from. This is read from Git's reflogs, and stored for each task because reflogs
- * expire after some weeks. */
+/** Where the commits of a task come from, as read from Git's reflogs (its records of where each branch has been).
+ * Stored for each task, because reflogs expire after some weeks. */
 export interface KnownCommits {
   /** IDs of the commits that were made in the task's worktree, by the user or an agent. */
   made: ReadonlySet<string>
-  /** IDs of commits from which the task's branch started, or onto which it was rebased. Only those of one branch of
-   * origin: the one that was passed to `knownCommits`. */
+  /** IDs of commits from which the task's branch started, or onto which it was rebased. Contains only commits of the
+   * origin branch that was passed to `knownCommits`. */
   taken: string[]
   /** Names of the branches of origin that the task's branch started from or was synced with. */
   syncedBranches: string[]
@@ -19,14 +19,14 @@ export interface KnownCommits {
   heldBy: (branch: string) => string[]
 }
 
-/** Path of the file in which `KnownCommits` is stored for a task. For shell scripts whose first argument is the task's
- * ID. */
+/** Path of the file in which `KnownCommits` is stored for a task. Only for shell scripts whose first argument (`$1`)
+ * is the task's ID. */
 export const commitsFile = '$(git rev-parse --git-common-dir)/quillmere/commits/$1'
 
-/** Shell script that reads from Git's reflogs where commits come from. It adds that to what the task's file contains,
- * and prints everything. If the file is not writable, it only prints. Fast-forwards are left out, since they create no
- * commit. The branch of origin is recorded only if HEAD has a reflog: without one, nobody can tell which commits were
- * made in this worktree. The script has no backslashes, because Git for Windows changes them. */
+/** Shell script that finds out from Git's reflogs where commits come from. It adds the result to the task's file and
+ * prints the whole file. If the file is not writable, the script only prints. Fast-forwards are left out, since they
+ * create no commit. The branch of origin is recorded only if HEAD has a reflog: without one, nobody can tell which
+ * commits were made in this worktree. The script has no backslashes, because Git for Windows changes them. */
 const script = `export LC_ALL=C
   file=${commitsFile}
   lines=$({
@@ -44,7 +44,7 @@ const script = `export LC_ALL=C
   echo "$lines"`
 
 /** Reads where the commits of a task come from. Call this before a push, and before a fetch updates the branch of
- * origin: afterwards, Git no longer knows from which commit of that branch the task started. */
+ * origin: after the fetch, Git no longer knows from which commit of that branch the task started. */
 export async function knownCommits(
   worktree: LocatedPath,
   taskId: string | undefined,
@@ -71,7 +71,7 @@ interface Commit extends GitCommitSummary {
 export const commitsArgs = (range: string) => ['log', '--format=%H%x09%P%x09%h%x09%s', range, '--']
 
 /** Splits the commits that the task's branch has and its target on origin lacks. `own` are the task's own commits.
- * `leftOut` were once on the target and have been removed there since, for example by a force push. */
+ * `leftOut` were once on the target and have been removed from it since, for example by a force push. */
 export function ownCommits(output: string, known: KnownCommits, forkPoint: string) {
   const commits = output
     .split('\n')
@@ -94,8 +94,8 @@ export function ownCommits(output: string, known: KnownCommits, forkPoint: strin
   return { own, leftOut: commits.filter((commit) => !isOwn(commit)), ownBase: baseOf(own, commits[0]) }
 }
 
-/** Returns the parent of the oldest commit in `row` (newest first). Returns undefined unless these are the newest
- * commits of the branch, without others between them. */
+/** Returns the parent of the oldest commit in `row` (newest first). Returns undefined if `row` does not consist of
+ * the newest commits of the branch without a gap. */
 function baseOf(row: Commit[], head: Commit | undefined): string | undefined {
   const [first] = row
   if (!first) return head?.id

@@ -5,7 +5,7 @@ import { gitQuery } from '../git/run.ts'
 import type { LocatedPath } from '../location.ts'
 
 /** Fails if another program has one of the files open. On Windows, Git cannot replace such a file, and would notice
- * that only after it has changed others. */
+ * that only after changing other files. */
 export async function assertNoOpenFiles(
   { location, path }: LocatedPath,
   files: string[],

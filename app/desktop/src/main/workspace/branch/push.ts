@@ -50,8 +50,8 @@ export async function preparePush(
   await signCommits(worktree, taskBinding?.taskId, branch)
   // Push the branch itself: HEAD may change meanwhile.
   const source = `refs/heads/${from}`
-  // Store now which commits are the task's own. If they are rewritten after the push, a later sync still recognises the
-  // pushed ones.
+  // Store which commits are the task's own. If they are rewritten after the push, a later sync still recognises the
+  // pushed versions as the task's own.
   const remembered = knownCommits(worktree, taskBinding?.taskId, branch)
   const settings = '^(push[.]recursesubmodules|submodule[.]recurse)$'
   const [pointers = '', recursion = '', commits, count, targetHead = '', head, id = ''] = await gitQueryAll(
@@ -84,8 +84,8 @@ export async function preparePush(
     source,
     Array.from(pointers.matchAll(/:\d+ 160000 \w+ \w+ \w+\0([^\0]+)/g), ([, name]) => name!),
   )
-  // If a submodule has commits that are on no remote, nobody else could check it out, so let the push fail. If the user
-  // has set up Git to push submodules, Git pushes these commits first.
+  // If a submodule has commits that are on no remote, let the push fail: nobody else could check out these commits. If
+  // the user has set up Git to push submodules, Git pushes the submodule commits first.
   const pushesThem = recursion.includes('push.')
     ? /^push\.\w+ (on-demand|only)$/m.test(recursion)
     : /^submodule\.recurse( true)?$/m.test(recursion)
@@ -108,8 +108,8 @@ export async function preparePush(
   }
 }
 
-/** Fails if the pushed commits contain a folder that is a Git repository but no submodule. Git records only a commit ID
- * for it, and nobody else knows where to find that commit. */
+/** Fails if the pushed commits contain a folder that is a Git repository but no submodule. Git records only a commit
+ * ID for such a folder, and nobody else knows where to find that commit. */
 async function assertNoBarePointers(
   worktree: LocatedPath,
   source: string,

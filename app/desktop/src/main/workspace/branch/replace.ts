@@ -43,9 +43,9 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
     // Check again: the fetch can take minutes, and the user may have changed files meanwhile.
     const { changedSubmodules } = await assertCleanWorktreeForSync(worktree, taskBinding, action)
     pushStep('info', `Replacing task branch content from ${targetRemoteBranch}...`, 'creating-worktree')
-    // In a clean worktree, `--keep` does the same as `--hard`. But it stops at changed files that Git was told to
-    // ignore, instead of overwriting them. It would also stop at a file whose modification time alone has changed, so
-    // refresh the index first.
+    // In a clean worktree, `--keep` does the same as `--hard`, with one difference: if the user has hidden changed
+    // files from Git (`update-index --assume-unchanged`), it stops instead of overwriting them. It would also stop at
+    // a file whose modification time alone has changed, so refresh the index first.
     await gitChangeAt(worktree, ['update-index', '--ignore-submodules', '--refresh'])
     await moveCleanWorktree(worktree, taskBinding?.taskId, ['reset', '--quiet', '--keep', resetRef], resetRef)
     await storeStoppedPush(worktree)

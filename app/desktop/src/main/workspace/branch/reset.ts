@@ -35,9 +35,9 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
         )
       await assertNoOpenFiles(worktree, [...filesOf(before), ...before.unchanged], 'reset')
 
-      // Add untracked files to the index, so that `git reset` deletes them: if it fails early, no file is lost. Two
-      // kinds of files stay: those that are ignored only because of an uncommitted change of `.gitignore`, and those
-      // that were removed from the index but not from the disk.
+      // Add untracked files to the index, so that `git reset` deletes them. If the reset fails early, they are still
+      // there. Two kinds of files are never deleted: those that are ignored only because of an uncommitted change of
+      // `.gitignore`, and those that were removed from the index but not from the disk.
       pushStep('info', 'Removing untracked files...', 'creating-worktree')
       const repositories = changedFiles.filter(({ path }) => path.endsWith('/'))
       const others = repositories.map(({ path }) => `:(exclude,literal)${path}`)
@@ -45,8 +45,8 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
       pushStep('info', 'Resetting tracked changes to HEAD...', 'creating-worktree')
       await gitChangeAt(worktree, ['reset', '--quiet', '--hard', 'HEAD'])
 
-      // `git reset` leaves alone other Git repositories inside the worktree. They may contain work that was never
-      // pushed.
+      // `git reset` does not change other Git repositories inside the worktree. They stay, because they may contain
+      // work that was never pushed.
       const { status } = await readWorktree(worktree)
       const changed = new Set(status.entries.map((entry) => entry.path))
       const left = changedFiles.filter((file) => changed.has(file.path)).map((file) => file.path)

@@ -19,8 +19,8 @@ interface Push {
 }
 
 /** Runs a push, and returns its output. If the computer sleeps or changes networks during the push, Git may miss the
- * response of origin, wait for minutes and then fail. So after a sleep, and after a failure, this function looks on
- * origin: if the branch has the commit there, the push has succeeded. */
+ * response of origin, wait for minutes and then fail. So after a sleep, and after a failure, this function asks origin
+ * for the branch. If the branch is at the pushed commit, the push has succeeded. */
 export async function runPush(
   worktree: LocatedPath,
   args: string[],
@@ -54,8 +54,9 @@ export async function runPush(
   return ''
 }
 
-/** Waits until the computer has slept, then repeats `ask` until it returns true. A push is not cancelled for taking
- * long without output: a hook may be running the user's tests. */
+/** Detects that the computer has slept, since the connection may be dead after that. Then calls `ask` repeatedly
+ * until it returns true: the push has arrived. Without a sleep, the push may take as long as it needs: a hook may be
+ * running the user's tests. */
 async function whenSlept(ended: AbortSignal, ask: () => Promise<boolean>): Promise<boolean> {
   for (let hasSlept = false; ; ) {
     const begun = Date.now()

@@ -5,9 +5,9 @@ import { type GitOptions, gitAt } from '../git/run.ts'
 import { pushStep } from '../git/steps.ts'
 import { isDeviceName, type LocatedPath } from '../location.ts'
 
-/** Runs `git add` without the files that Git cannot add (`unaddable`): a single one would make the command fail. In a
- * sparse checkout, Git adds new files outside the chosen folders only with `--sparse`. Git before 2.34 does not know
- * this option, and adds these files without it. */
+/** Runs `git add` without the files in `unaddable`: a single file that Git cannot add would make the command fail.
+ * In a sparse checkout, Git adds new files outside the chosen folders only with `--sparse`. Git before 2.34 does not
+ * know this option, and adds these files without it. */
 export async function stage(
   worktree: LocatedPath,
   args: string[],

@@ -25,10 +25,10 @@ export const changedSubmodules = (output = ''): ChangedSubmodules =>
     parseStatus(output).entries.flatMap(({ path, submodule }) => (submodule ? [[path, submodule]] : [])),
   )
 
-/** Call this after an operation has changed the branch. Checks out the submodule commits that the branch records now.
- * Otherwise the old ones would look like changes of the user, and the next commit would undo a colleague's update.
- * Submodules that are not checked out are left alone, as are those that were at another commit before the operation
- * (`before`). */
+/** Checks out the submodule commits that the branch records now. Call this after an operation has changed the
+ * branch. Otherwise the old submodule commits would look like changes of the user, and the next commit would undo a
+ * colleague's update. Two kinds of submodules are left alone: those that are not checked out, and those that were at
+ * another commit than the recorded one before the operation (`before`). */
 export async function updateSubmodules(worktree: LocatedPath, before: ChangedSubmodules): Promise<void> {
   try {
     const now = changedSubmodules((await gitQuery(worktree, submoduleArgs)).stdout)
@@ -51,9 +51,9 @@ export async function updateSubmodules(worktree: LocatedPath, before: ChangedSub
   }
 }
 
-/** Checks out in a new worktree the submodules that the user's checkout has. Copies their Git objects from there,
- * because agents have no login for private submodules. Only for a new worktree: if commits were made in a submodule,
- * the update would check out another commit there. */
+/** Checks out in a new worktree the submodules that the user's checkout has. Copies their Git objects from the
+ * checkout, because agents have no login for private submodules. Do not call this for an older worktree: if commits
+ * were made in a submodule there, the update would check out another commit. */
 export async function checkOutSubmodules(checkout: LocatedPath, worktree: LocatedPath): Promise<void> {
   const [found = ''] = await gitQueryAll(checkout, [populatedArgs])
   for (const line of found.split('\n').filter(Boolean)) {
@@ -65,7 +65,7 @@ export async function checkOutSubmodules(checkout: LocatedPath, worktree: Locate
     if (!recorded?.startsWith('160000 ')) continue
     pushStep('info', `Checking out submodule ${whole}...`, 'creating-worktree')
     // `--dissociate` copies the objects. Otherwise the submodule would need those of the user's checkout, and break
-    // when Git cleans up there.
+    // when Git deletes unused objects there.
     const from = ['--reference', gitDir, '--dissociate']
     await gitChangeAt(parent, ['submodule', 'update', '--init', ...from, '--', name], stoppable()).catch(
       (error) => {

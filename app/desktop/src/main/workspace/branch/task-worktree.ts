@@ -5,9 +5,9 @@ import { logSteps } from '../git/steps.ts'
 import { type LocatedPath, worktreeOf } from '../location.ts'
 import { isUnreachable } from '../ssh.ts'
 
-/** Returns the task's worktree for a Git operation. Fails if the folder is missing. On an SSH host this is not checked,
- * because that would need another connection: there the operation's first Git command fails instead. If `operation` is
- * set, its steps are logged with this name and `details`. */
+/** Returns the task's worktree for a Git operation. Fails if the folder is missing. On an SSH host the folder is not
+ * checked, because that would need another connection: the operation's first Git command fails instead. If `operation`
+ * is set, its steps are logged with this name and `details`. */
 export async function requireTaskWorktreePath(
   binding: TaskWorkspaceBinding | undefined,
   operation?: string,
@@ -22,8 +22,8 @@ export async function requireTaskWorktreePath(
   return worktree
 }
 
-/** Adds details to the error of a Git operation. If it left a paused rebase or merge, the result contains its state, so
- * that the page can show the conflicts. Nothing is read if the SSH host no longer responds. */
+/** Adds details to the error of a Git operation. If the operation left a paused rebase or merge, the result contains
+ * the state of that, so that the page can show the conflicts. Nothing is read if the SSH host no longer responds. */
 export async function describeConflicts(
   error: unknown,
   text: string,

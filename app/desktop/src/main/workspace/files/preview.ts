@@ -31,8 +31,8 @@ const maxImagePreviewBytes = 12 * 1024 ** 2
 const here = { kind: 'local' } as const
 const localOnly = 'Files panel is available for local workspaces first.'
 
-/** Error for a file that cannot be shown. The response to the page includes `known`: what was found out about the
- * file. */
+/** Error for a file that cannot be shown. The response to the page includes `known`, which has the file's path and,
+ * if they were determined, its size and whether it is binary. */
 class PreviewError extends Error {
   readonly known: { absolutePath: string; filePath: string; sizeBytes?: number; binary?: boolean }
   constructor(message: string, path: ContainedPath, more: { sizeBytes?: number; binary?: boolean } = {}) {
@@ -155,7 +155,7 @@ export async function saveTaskFileAs(
   if (target === null) return false
   if (resolve(target) !== real)
     await copyFile(real, target).catch(({ message }: Error) => {
-      // Node's message starts with a code and ends with both paths.
+      // Node's message starts with an error code and ends with both paths. Show only the reason between them.
       const reason = /^\w+: (.+?),/.exec(message)?.[1] ?? message
       throw new Error(`The file could not be saved as ${target}: ${reason}.`)
     })
@@ -166,8 +166,8 @@ async function requireFile({ taskBinding, filePath }: TaskFileRequest) {
   if (bindingLocation(taskBinding).kind === 'ssh') throw new Error(localOnly)
   if (!filePath.trim()) throw new Error('filePath is required.')
   const worktreePath = await requireWorktree(taskBinding)
-  // Agents name files by their absolute path. If the worktree's path contains links, some agents use the path with all
-  // links resolved.
+  // Agents name files by their absolute path. If the worktree's path contains symbolic links, some agents use the path
+  // with all links resolved.
   const roots = isAbsolute(filePath) ? [worktreePath, await realpath(worktreePath)] : []
   const root = roots.find((folder) => isPathInside(folder, filePath))
   const requested = root ? relative(root, filePath) : filePath

@@ -33,8 +33,8 @@ export async function updateBareCache(path: string, repositoryUrl: string): Prom
   await runExclusive(path, () => fetchBranches(path, repositoryUrl))
 }
 
-/** Makes sure that the cache has branches, however old. Fetches only if there are none, and does not wait for a fetch
- * in progress if there are some. */
+/** Creates the cache if it does not exist. Fetches only if the cache has no branches yet: callers accept old ones,
+ * so they need not wait for a fetch in progress. */
 export async function ensureBareCache(path: string, repositoryUrl: string): Promise<void> {
   await layOut(path, repositoryUrl)
   if (await holdsBranches(path)) return
@@ -59,7 +59,7 @@ async function fetchBranches(path: string, repositoryUrl: string): Promise<void>
     const signal = AbortSignal.timeout(MAX_FETCH_MS)
     const args = ['fetch', '--prune', 'origin', '+refs/heads/*:refs/remotes/origin/*']
     await runGitInBareCache(path, args, { signal }).catch((error) => {
-      // Otherwise a timeout would be reported as if the user had cancelled the fetch.
+      // Replace the error of the timeout, which would be reported as if the user had cancelled the fetch.
       throw signal.aborted ? new Error('The repository could not be fetched within 30 minutes.') : error
     })
   })

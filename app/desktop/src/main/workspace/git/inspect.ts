@@ -202,8 +202,8 @@ export async function readGitOperationState(
   )
 }
 
-/** True if the path is in a `.worktrees` folder, which is inside the user's own checkout. If a worktree there loses its
- * `.git`, Git treats the folder as a part of that checkout. */
+/** True if the path is in a `.worktrees` folder, which is inside the user's own checkout. If a worktree there loses
+ * its `.git`, Git treats the folder as a part of that checkout, so an existing folder may be no worktree. */
 const liesAmongWorktrees = ({ location, path }: LocatedPath) =>
   /[\\/]\.worktrees$/.test(dirnameForLocation(location, path))
 

@@ -46,8 +46,9 @@ export const countNewLines = (worktree: LocatedPath, paths: string[]): Promise<M
   return location.kind === 'ssh' ? countOnHost(location.target, worktreePath) : countHere(worktreePath, paths)
 }
 
-/** Reads files synchronously, but handles other events every few milliseconds. For 30,000 files of a dependency folder
- * that is not ignored, this takes 0.3 s. Asynchronous reads take 2.4 s. */
+/** Counts the lines of files on this machine. Reads the files synchronously, but lets the main process handle other
+ * events every few milliseconds. For 30,000 files of a dependency folder that is not ignored, this takes 0.3 s.
+ * Asynchronous reads take 2.4 s. */
 async function countHere(worktreePath: string, paths: string[]): Promise<Map<string, number>> {
   const counts = new Map<string, number>()
   let sliceEnd = performance.now() + SLICE_MS

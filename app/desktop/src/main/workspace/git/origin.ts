@@ -43,8 +43,8 @@ export async function findOriginMismatch(
   return isSame ? undefined : origin
 }
 
-/** The Git settings of each worktree for which no mismatch was found. Until they change, origin need not be checked
- * again. */
+/** For each worktree without a mismatch: the project's address and the repository's Git settings at the last check.
+ * Until one of them changes, origin need not be checked again. */
 const unquestioned = new Map<string, string>()
 
 /** Cached version of `findOriginMismatch`, for frequent checks. Runs Git only if the repository's settings have changed
@@ -67,7 +67,7 @@ export async function checkOriginMismatch(
   return undefined
 }
 
-/** Fails if origin is not the project's repository, until the user has decided which of the two to use. */
+/** Fails if origin is not the project's repository and the user has not decided yet which of the two to use. */
 export async function assertOriginSettled(
   checkout: LocatedPath,
   projectUrl: string | undefined,
@@ -95,8 +95,8 @@ export async function settleOrigin(decision: OriginDecision): Promise<OriginSett
     else {
       const [pushUrl = ''] = await gitQueryAll(checkout, [['config', '--get', 'remote.origin.pushurl']])
       const known: [setting: string, address: string][] = [['remote.origin.url', origin]]
-      // Pushes may go to another address than fetches. Change that, too, if it leads to the old repository. If it leads
-      // to the user's own fork, leave it.
+      // Git may have a separate address for pushes. Change it, too, if it leads to the old repository. Keep it if it
+      // leads to the user's own fork.
       if (pushUrl && (await isSame(pushUrl.trim(), origin)))
         known.push(['remote.origin.pushurl', pushUrl.trim()])
       try {
@@ -117,8 +117,8 @@ export async function settleOrigin(decision: OriginDecision): Promise<OriginSett
   }
 }
 
-/** Returns `url` with the account and host name of `known`, an address that already works for the user: they may have
- * several accounts. */
+/** Returns `url` with the account and host name of `known`, an address that already works. A user with several
+ * accounts at a Git host needs the right one in the address. */
 function withSameCredentials(known: string, url: string): string {
   const [end, start] = [known, url].map((address) => {
     const form = normalizeRepositoryUrl(address)

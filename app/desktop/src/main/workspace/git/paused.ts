@@ -13,10 +13,10 @@ const headFiles: [GitOperationKind, string][] = [
   ['cherry-pick', 'CHERRY_PICK_HEAD'],
   ['revert', 'REVERT_HEAD'],
 ]
-/** Exists during a `git am`, which keeps its patches in the same folder as a rebase. */
+/** File that exists during a `git am`, which keeps its patches in the same folder as a rebase. */
 const patchesMark = 'rebase-apply/applying'
-/** Lists the remaining commits of a cherry-pick or revert. If the user has committed a conflicting one in a terminal,
- * only this file shows that the operation is still in progress. */
+/** File that lists the remaining commits of a cherry-pick or revert. If the user resolves a conflict and commits in
+ * a terminal, only this file shows that the operation is still in progress. */
 const restOfSequence = 'sequencer/todo'
 /** File with the details of a Sync & Push that stopped at conflicts. See `StoppedPush`. */
 const stoppedPushFile = 'quillmere-stopped-push'
@@ -32,7 +32,8 @@ const names = [
   ...settingsFiles,
 ]
 
-/** A Sync & Push that stopped at conflicts. Even if they are resolved in a terminal, the push is still to be done. */
+/** A Sync & Push that stopped at conflicts. The push is still to be done, even if the user resolves the conflicts in
+ * a terminal. */
 export interface StoppedPush {
   /** Branch to push to, in the form "origin/<branch>". */
   target: string

@@ -47,8 +47,8 @@ export async function resolveWorktreeBaseRef(worktree: LocatedPath, baseBranch: 
   return ref
 }
 
-/** True if origin has a branch. If the branch is not known here, it is fetched by name: shallow and single-branch
- * clones fetch only some branches. Fails if origin cannot be reached. */
+/** True if origin has a branch. If there is no local copy of the branch, fetches it by name: shallow and
+ * single-branch clones fetch only some branches. Fails if origin cannot be reached. */
 export async function originHasBranch(worktree: LocatedPath, branch: string): Promise<boolean> {
   if (await resolvePreparedRef(worktree, `refs/remotes/origin/${branch}`)) return true
   throwIfStopped()

@@ -22,8 +22,8 @@ export function argsBeforeRemoteCommand(args: string[]): string[] | undefined {
  * environment variables must not be set, because Git prefers them to all settings. */
 const ownHttpLimits = '^http[.](.+[.])?lowspeed'
 
-/** SSH options that end a dead connection. They come after the user's own, which win: `ssh` uses the first value of
- * each option. */
+/** SSH options that end a dead connection. They are appended to the user's own options, which take precedence: `ssh`
+ * uses the first value of each option. */
 const sshLimits = () =>
   `-oConnectTimeout=${idleTimeoutSeconds.ssh} -oServerAliveInterval=${Math.ceil(idleTimeoutSeconds.ssh / 4)} -oServerAliveCountMax=4`
 
@@ -56,8 +56,8 @@ export async function applyIdleTimeouts(
   env.GIT_HTTP_LOW_SPEED_TIME ??= `${idleTimeoutSeconds.http}`
 }
 
-/** Wraps a Git command for an SSH host in a script that sets the same timeouts as `applyIdleTimeouts`. One script,
- * because a separate query of the settings would need another connection. */
+/** Wraps a Git command for an SSH host in a script that sets the same timeouts as `applyIdleTimeouts`. The script
+ * also reads the user's settings, because a separate query would need another connection. */
 export function withIdleTimeouts(globalArgs: string[], args: string[]) {
   const config = ['git', ...globalArgs, 'config'].map(shellQuoteForRemoteCommand).join(' ')
   const script = `${config} --get-regexp '${ownHttpLimits}' >/dev/null ||

@@ -2,8 +2,8 @@ import { normalizeRepositoryUrl } from '@quillmere/domain/repository-url'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor } from '../executor.ts'
 
-/** True if two addresses lead to the same repository. A user with two accounts at a Git host may have given it another
- * name for each account in their SSH settings. So these names are resolved before the comparison. */
+/** True if two addresses lead to the same repository. A user with two accounts at a Git host may have defined an
+ * alias of the host for each account in their SSH settings. So aliases are resolved before the comparison. */
 export async function isSameRepository(
   location: WorkspaceLocation,
   url: string,

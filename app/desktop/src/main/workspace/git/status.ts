@@ -107,7 +107,7 @@ function afterFields(record: string, count: number): string {
 
 /** Removes entries that a commit would not include. `git status` lists a file if only its line endings have changed,
  * and with them its size. `counted` comes from `git diff`, which compares contents: a file that it does not list is
- * unchanged. It also lists files of which only the mode has changed. */
+ * unchanged. Files of which only the mode has changed are in both lists and are kept. */
 export function committable(
   status: WorktreeStatus,
   counted: LineCounts | undefined,
@@ -150,8 +150,9 @@ export const parseRawDiff = (output: string): { path: string; from?: string; cod
     ([, code = 'R', from, path]) => ({ path: path!, from, code }),
   )
 
-/** Corrects the line counts of the Git LFS files in `seeming`, which may seem changed without being so. Those in
- * `changed` are listed without a count. The others are removed. */
+/** Corrects the line counts of Git LFS files. `seeming` has all LFS files that `git diff` lists as changed, because
+ * it runs without the LFS filter. Those that were really written again are in `changed`, and are listed without a
+ * count. The others are removed from the counts. */
 export function withLfs(counts: LineCounts, seeming: string[], changed: string): LineCounts {
   const all = new Map(counts)
   for (const path of seeming) all.delete(path)

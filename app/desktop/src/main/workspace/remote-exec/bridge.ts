@@ -21,11 +21,11 @@ const NOT_REACHED = 255
 
 /** Lets an agent on this machine run commands on the SSH host of its task, with the command `quillmere-remote-exec`. */
 export interface RemoteExecBridge {
-  /** Folder that contains the command. Agents must not be able to write there: they could replace the command, and
-   * other programs run it with more rights than agents have. */
+  /** Folder that contains the command `quillmere-remote-exec`. Agents must not be able to write there: they could
+   * replace the command, and other programs run it with more rights than agents have. */
   binDir: string
   clientPath: string
-  /** Shell script that adds the command to the search path, for agents whose shell resets the path. */
+  /** Shell script that adds `binDir` to the search path, for agents whose shell resets the path. */
   pathFile: string
   nodePath: string
   remoteCwd: string

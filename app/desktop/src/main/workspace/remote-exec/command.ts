@@ -1,5 +1,5 @@
-// The program that runs as `quillmere-remote-exec`. An agent starts it to run a command on its task's SSH host. Like
-// `ssh`, it passes on the standard input, the output and the exit code.
+// This is the program `quillmere-remote-exec`. An agent starts it to run a command on its task's SSH host. Like `ssh`,
+// it passes on the standard input, the output and the exit code.
 import { once } from 'node:events'
 import { fstatSync, type Stats } from 'node:fs'
 import { connect } from 'node:net'
@@ -55,8 +55,8 @@ const MAX_INPUT_BYTES = 20_000_000
 async function readInput(): Promise<string> {
   const source = inputKind()
   if (!source || source.isCharacterDevice()) return ''
-  // A pipe from a shell may deliver its first data late, so do not limit the time. On Windows, `isFIFO` is always
-  // false, so the limit applies to pipes there, too.
+  // A pipe from a shell may deliver its first data late, so wait without a time limit. On Windows, `isFIFO` is always
+  // false, so the limit of `hasInputSoon` applies to pipes there, too.
   if (!source.isFile() && !source.isFIFO() && !(await hasInputSoon())) return ''
   let text = ''
   const limit = setTimeout(() => {

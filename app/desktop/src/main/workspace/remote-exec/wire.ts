@@ -1,4 +1,4 @@
-// Protocol between `quillmere-remote-exec` and the application.
+// Defines the protocol between the program `quillmere-remote-exec` and the application.
 
 /** Request to run a command on the SSH host. Sent in JSON, as the first line of a connection. */
 export interface RemoteExecRequest {

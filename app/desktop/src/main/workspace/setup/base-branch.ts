@@ -56,8 +56,8 @@ export async function ensureBaseBranchReady(
           `Base branch ${preferredBranch} was not found after initializing the empty repository.`,
         )
       })
-    // Origin has branches, but none is known here: the clone was interrupted, or the user's Git settings make it fetch
-    // only certain branches. So fetch all.
+    // Origin has branches, but this checkout knows none: the clone was interrupted, or the user's Git settings make it
+    // fetch only certain branches. So fetch all.
     await fetchOriginBranch(prepared, '*')
     const fetched = await preferred()
     if (fetched) return fetched
@@ -79,8 +79,8 @@ export async function findBaseRef(prepared: PreparedWorkspace, branch: string): 
   return there ? `refs/remotes/origin/${name}` : ''
 }
 
-// True if the repository has a commit. Throws if Git fails, as `originHasAnyBranch` does: only a repository that is
-// certainly empty gets a first commit.
+// True if the repository has a commit. Throws if Git fails, as `originHasAnyBranch` does: an error must not make a
+// repository look empty, because an empty one gets a first commit.
 const hasCommits = async (prepared: PreparedWorkspace) =>
   (await gitAt(prepared, ['rev-list', '--all', '--max-count=1'])).stdout.trim() !== ''
 

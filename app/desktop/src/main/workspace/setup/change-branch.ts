@@ -29,8 +29,8 @@ export function changeTaskBranch(input: TaskBranchChange): Promise<GitOperationR
       const base = (await gitLocalBranchExists(worktree, taskBinding.workingBranch)) ? former : baseBranch
       const { paused, backupRef } = await ensureWorktreeBranch(worktree, workingBranch, taskId, base)
       if (paused) throw new Error(`${paused} Finish or abort it before you change the working branch.`)
-      // Git carries the uncommitted changes over to the new branch. It reports success even if they have conflicts
-      // there.
+      // Git carries the uncommitted changes over to the new branch. It reports success even if they conflict with the
+      // files of that branch.
       if (await readGitOperationState(worktree))
         throw new Error('The changes that came along have conflicts.')
       pushStep('success', `The worktree is on ${workingBranch}.`, 'ready')

@@ -3,8 +3,8 @@ import { pushStep, stopSignal, throwIfStopped } from '../git/steps.ts'
 import { type LocatedPath, normalizeWorkspacePathForCompare } from '../location.ts'
 import { abortError } from '../process.ts'
 
-/** Waits until both promises have settled, even if one fails early. With `Promise.all`, the other operation would still
- * be running while the caller handles the error. */
+/** Waits until both promises have settled, even if one fails early. `Promise.all` would fail at once, and the other
+ * operation would still be running while the caller handles the error. */
 export async function settleBoth<A, B>(one: Promise<A>, other: Promise<B>): Promise<[A, B]> {
   await Promise.allSettled([one, other])
   return [await one, await other]
@@ -12,8 +12,8 @@ export async function settleBoth<A, B>(one: Promise<A>, other: Promise<B>): Prom
 
 const chain = createKeyedChain()
 
-/** Runs operations on the same checkout one after the other. While an operation waits, the user can stop it. Once it
- * runs, it has to check for that itself. */
+/** Runs operations on the same checkout one after the other. The user can stop an operation while it waits. Once the
+ * operation runs, it has to check by itself whether the user has stopped it. */
 export async function runExclusive<T>({ location, path }: LocatedPath, work: () => Promise<T>): Promise<T> {
   const signal = stopSignal()
   throwIfStopped()

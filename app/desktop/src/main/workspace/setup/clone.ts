@@ -12,8 +12,8 @@ import { runningCommandsScript } from '../orphaned-git.ts'
 import { runSshScript } from '../ssh.ts'
 import { checkOut } from './hooks.ts'
 
-/** Clones a repository into a temporary folder, then moves the clone to its place. If the application is closed
- * meanwhile, no incomplete clone is left that the next set-up would use. */
+/** Clones a repository into a temporary folder, then moves the clone to `path`. If the application is closed
+ * meanwhile, the next set-up finds no incomplete clone there. */
 export async function cloneRepository(
   { location, path: clonePath }: LocatedPath,
   repositoryUrl: string,
@@ -21,9 +21,9 @@ export async function cloneRepository(
   const tellProgress = progressSteps('cloning')
   const executor = createWorkspaceExecutor(location)
   const parent = dirnameForLocation(location, clonePath)
-  // Another computer may clone into the same folder, on a network disk or an SSH host. So the name of the temporary
-  // folder contains the name of this computer. "@" ends that name: otherwise "mac" would also match the folders of
-  // "mac2".
+  // The parent folder may be on a network disk or an SSH host, where other computers clone, too. So the name of the
+  // temporary folder contains the name of this computer. "@" ends that name: otherwise "mac" would also match the
+  // folders of "mac2".
   const mark = `.${basename(clonePath)}.cloning-${hostname()}@`
   if (location.kind === 'local') await removeAbandoned(parent, mark)
   else
@@ -82,8 +82,8 @@ async function removeAbandoned(parent: string, mark: string): Promise<void> {
   }
 }
 
-/** Deletes incomplete clones on an SSH host. After a lost connection, the host continues a clone for a while, so those
- * that a running command uses are kept. */
+/** Deletes incomplete clones on an SSH host. Clones that a running command uses are kept: after a lost connection,
+ * the host continues a clone for a while. */
 const removeAbandonedOnHost = `running=$(${runningCommandsScript})
 for clone in "$1"*; do
   case $running in *"$clone"*) ;; *) rm -rf -- "$clone" ;; esac

@@ -62,8 +62,8 @@ export async function detectWorkspaceDirectory(
   }
 }
 
-/** True if a path is in the application's data folder (`~/.quillmere`), which users delete to start over. The subfolder
- * in which the application clones projects by default is allowed. */
+/** True if a path is in the application's data folder (`~/.quillmere`). A task must not work there, because users
+ * delete this folder to start over. The subfolder in which the application clones projects by default is allowed. */
 const isOwnData = (location: WorkspaceLocation, path: string) =>
   location.kind === 'local' &&
   isPathInside(quillmereHomePath(), path) &&
@@ -109,6 +109,6 @@ export const validateRemoteWorkspaceDirectory = (request: RemoteDirectoryRequest
       : readExistingRepository({ location, path }, request.repositoryUrl ?? ''),
   )
 
-/** Checks that the folder which the user has chosen for quick messages exists on the SSH host and can be written. */
+/** Checks that the folder which the user has chosen for quick messages exists on the SSH host and is writable. */
 export const validateRemoteWorkspacePath = (request: { target: string; path?: string }) =>
   checkRemote(request, ['quick-message-validation', 'workspace'], workspaceDirectoryWritable)

@@ -44,7 +44,7 @@ export async function initializeEmptyRepository(
     pushStep('success', `Initialized ${base} and pushed it to origin.`, 'creating-worktree')
   } catch (error) {
     if (isAbortError(error)) throw error
-    // The push may have failed because another user has pushed a first commit meanwhile. If so, use that one.
+    // The push may have failed because another user has pushed a first commit meanwhile. If so, use that commit.
     await fetchOrigin(prepared)
     if (!(await resolvePreparedRef(prepared, `refs/remotes/origin/${base}`)))
       throw new Error(`Unable to push initial ${base} branch to origin: ${failureText(error, 'push failed')}`)

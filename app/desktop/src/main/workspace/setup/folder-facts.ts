@@ -5,8 +5,8 @@ import type { PreparedWorkspace } from '../git/run.ts'
 import { dirnameForLocation, normalizeResolvedWorkspacePath, samePath } from '../location.ts'
 import { runSshScript } from '../ssh.ts'
 
-/** Git's record of a worktree: a folder in `.git/worktrees`. It contains the worktree's index, HEAD, paused operation
- * and submodules. */
+/** Git's record of a worktree: a folder in `.git/worktrees` that contains the worktree's index, HEAD, paused
+ * operation and submodules. */
 export interface WorktreeRecord {
   /** Path of the record itself. */
   gitDir: string
@@ -37,8 +37,8 @@ export interface FolderFacts {
   others: WorktreeRecord[]
 }
 
-/** Reads the state of a task's folder from Git's own files. `git worktree list` prints only half of it, and in older
- * versions even less. */
+/** Reads the state of a task's folder from Git's own files, because `git worktree list` prints only half of it, and
+ * in older versions even less. */
 export async function readFolderFacts(
   { location, gitStorePath, worktreesRoot }: PreparedWorkspace,
   segment: string,
@@ -81,9 +81,9 @@ export async function readFolderFacts(
 const isTaskFolder = (location: WorkspaceLocation, path: string, segment: string) =>
   basename(path) === segment && basename(dirnameForLocation(location, path)) === '.worktrees'
 
-/** Returns the path of a task's folder, its kind of content, and the content of its `.git` file ("/" if that is a
- * folder). Then come four values for each worktree: the path of its record, its own path, the reason for its lock
- * after a space, and the content of its `.git` file. */
+/** Returns the path of a task's folder, its kind of content, and the content of its `.git` file ("/" if `.git` is a
+ * folder). Four values follow for each worktree: the path of Git's record, the path of the worktree, the reason for its
+ * lock after a space, and the content of its `.git` file. */
 async function readHere(gitStorePath: string, worktreesRoot: string, segment: string): Promise<string[]> {
   const real = (path: string) => realpath(path).catch(() => path)
   const text = (path: string) => readFile(path, 'utf8').catch(isMissing('', { EISDIR: '/' }))
@@ -100,7 +100,8 @@ async function readHere(gitStorePath: string, worktreesRoot: string, segment: st
       )
       const locked = join(gitDir, 'locked')
       const lock = await readFile(locked, 'utf8').then((reason) => ` ${reason}`, isMissing(''))
-      // If the disk of a worktree does not respond, treat its record as in use: the worktree may still exist there.
+      // If the disk of a worktree does not respond, treat Git's record of the worktree as in use: the worktree may
+      // still exist on that disk.
       const back = await text(join(worktree, '.git')).catch(() => `gitdir: ${gitDir}`)
       return [gitDir, worktree, lock, back]
     }),
@@ -115,7 +116,7 @@ const contentOf = (folder: string) =>
   )
 
 /** Returns an error handler that replaces the error for a missing file by a value. All other errors are thrown: a
- * record that cannot be read must not count as missing. */
+ * worktree record that cannot be read must not count as missing. */
 const isMissing =
   <T>(nothing: T, others: Record<string, T> = {}) =>
   (error: NodeJS.ErrnoException): T => {

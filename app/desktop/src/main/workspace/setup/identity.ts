@@ -70,9 +70,9 @@ export async function configureWorktreeGitIdentity(
   }
 }
 
-/** Returns the changes of Git settings after which each worktree can have its own (`extensions.worktreeConfig`). From
- * then on, Git applies all shared settings to every worktree. Some of them are only right for the main checkout, such
- * as `core.worktree`. These are moved to the main checkout's own settings. */
+/** Returns the changes of Git settings that allow each worktree to have its own settings
+ * (`extensions.worktreeConfig`). From then on, Git applies all shared settings to every worktree. Some of them are only
+ * right for the main checkout, such as `core.worktree`. These are moved to the main checkout's own settings. */
 async function allowingWorktreeSettings(
   checkout: LocatedPath,
   shared: string,
@@ -84,7 +84,7 @@ async function allowingWorktreeSettings(
     ([name, value]) => name === 'core.worktree' || (name === 'core.bare' && value === 'true'),
   )
   const main = ['--file', `${shared}.worktree`]
-  // If separate settings are allowed already, those that the main checkout has are kept.
+  // If worktrees may have their own settings already, the main checkout may have some, too. Keep those.
   const names = isAllowed && moving.length > 0 ? ['config', ...main, '--list', '--name-only'] : undefined
   const [own = ''] = names ? await gitQueryAll(checkout, [names]) : []
   return [

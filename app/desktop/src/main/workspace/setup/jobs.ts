@@ -44,8 +44,8 @@ export const setUpTask = (
     },
   )
 
-/** Starts to set up a task's worktree, and sends each step to the page. The first step is sent after this function has
- * returned the job's ID: the page could not assign it otherwise. */
+/** Starts to set up a task's worktree, and sends each step to the page. Steps are sent only after this function has
+ * returned the job's ID, because the page needs the ID to find the task of a step. */
 export function startSetupTask(caller: Caller, input: WorkspaceSetupInput): { jobId: string } {
   const jobId = randomUUID()
   log('info', 'setup_task_job_started', { jobId, ...summarizeSetupTaskInput(input) })

@@ -14,8 +14,8 @@ import { gitIdentity } from './identity.ts'
 
 const main = 'origin/main'
 
-/** Makes sure that the repository of a new project has a branch from which tasks can start. If it is empty, creates a
- * first commit. */
+/** Makes sure that the repository of a new project has a branch from which tasks can start. If the repository is
+ * empty, creates a first commit. */
 export async function prepareProjectRepository(
   request: ProjectRepositoryRequest,
 ): Promise<ProjectRepositoryPreparation> {

@@ -20,8 +20,8 @@ import { settleBoth } from './checkout-lock.ts'
 import { cloneRepository } from './clone.ts'
 import { repositoryDirectoryName } from './input.ts'
 
-/** Thrown if a path certainly contains no checkout of the project. Any other error means that this could not be
- * determined. */
+/** Thrown if a path certainly contains no checkout of the project. Any other error means that Git could not
+ * determine whether the path contains one. */
 export class NoCheckoutError extends Error {}
 
 /** Thrown if a path contains a checkout, but of another repository than the project's. */
@@ -54,7 +54,7 @@ export async function managedClonePath(
   return workspacePathJoin(location, root, repositoryDirectoryName(input.repositoryUrl, input.projectName))
 }
 
-/** Returns the application's own clone of the project. Clones the repository if that has not been done yet. */
+/** Returns the application's own clone of the project. Clones the repository if there is no such clone yet. */
 export async function prepareManagedClone(
   input: WorkspaceSetupInput,
   clone: LocatedPath,
@@ -77,8 +77,8 @@ export async function prepareManagedClone(
   return makeReady(preparedWorkspace(clone, gitStorePath))
 }
 
-/** Prepares the checkout that the user has chosen for a task. They may also choose a folder inside it, or one of its
- * worktrees. */
+/** Prepares the checkout that the user has chosen for a task. The chosen folder may also be a subfolder of the
+ * checkout, or one of its worktrees. */
 export async function prepareExistingRepo(
   input: WorkspaceSetupInput,
   location: WorkspaceLocation,
@@ -124,7 +124,7 @@ export async function readExistingRepository(checkout: LocatedPath, expectedUrl:
   })
   if (origin) throw new OriginMismatchError(origin, !prefix)
   const topLevel = normalizeResolvedWorkspacePath(location, path, top)
-  // Git prints this path relative to the folder in which it runs, with all links resolved.
+  // Git prints the path `common` relative to the folder in which it runs, with all links resolved.
   const askedIn = workspacePathJoin(location, topLevel, prefix)
   const gitStorePath = normalizeResolvedWorkspacePath(location, askedIn, common)
   const isMain = samePath(location, gitDir.trim(), gitStorePath)
@@ -197,9 +197,9 @@ async function ensureWorktreesRoot(prepared: PreparedWorkspace): Promise<void> {
   )
 }
 
-/** Fails if the repository itself contains `.worktrees` as a link. Users may replace the folder by a link to another
- * disk. But a link that comes with the repository was made by somebody else. It could put a task's files where one of
- * the user's programs runs them. */
+/** Fails if the repository itself contains `.worktrees` as a symbolic link. Users may replace the folder by a link
+ * to another disk. But a link that comes with the repository was made by somebody else. It could put a task's files
+ * into a folder whose files the user's programs run. */
 async function refuseTrackedLink(prepared: PreparedWorkspace): Promise<void> {
   const { stdout } = await gitQuery(prepared, ['ls-files', '--stage', '-z', '--', ':(icase).worktrees'])
   const [, hash, name] = /(?:^|\0)120000 (\w+) \d\t([^\0]+)/.exec(stdout) ?? []

@@ -30,7 +30,7 @@ export async function isReadable(location: WorkspaceLocation, { gitDir }: Worktr
   )
 }
 
-/** Connects a folder with Git's record of a worktree: each contains the path of the other. */
+/** Connects a worktree's folder with Git's record of the worktree: each stores the path of the other. */
 export async function linkFolder(worktree: LocatedPath, { gitDir }: WorktreeRecord): Promise<void> {
   const { location, path: folder } = worktree
   const { writeTextFile } = createWorkspaceExecutor(location)
@@ -39,30 +39,30 @@ export async function linkFolder(worktree: LocatedPath, { gitDir }: WorktreeReco
   await writeTextFile(workspacePathJoin(location, gitDir, 'gitdir'), `${pathForGit(location, link)}\n`)
 }
 
-/** Writes the missing files of a worktree, and leaves existing ones unchanged. If files were missing, the next commit
- * would delete them on the task's branch. That can happen if the user has deleted only a part of the folder, or if
- * another program has created it again. */
+/** Writes the missing files of a worktree, and leaves existing ones unchanged. Files are missing if the user has
+ * deleted a part of the folder, or if another program has created the folder again. Without this function, the next
+ * commit would delete them on the task's branch. */
 export async function fillFolder(worktree: LocatedPath, { gitDir }: WorktreeRecord): Promise<void> {
   const { path: folder } = worktree
   const git = (...args: string[]) =>
     gitChangeAt(worktree, ['--git-dir', gitDir, '--work-tree', folder, ...args], stoppable())
-  // `git checkout-index` also fails for each file that exists with changes. So only fail if files are still missing
-  // afterwards.
+  // `git checkout-index` also fails for each file that exists with changes. So ignore its error unless files are still
+  // missing afterwards.
   const failure = await git('checkout-index', '--all', '--index', '--quiet').catch((error) => error)
   if ((await git('ls-files', '--deleted')).stdout) throw failure
 }
 
 /** Restores the deleted folder of a worktree on the same branch or commit, with all committed and staged files. The
- * user may only have moved the folder. Two folders with the same Git record would undo each other's commits. So the
- * record is renamed, and the moved folder can no longer use it. */
+ * user may have moved the folder instead of deleting it. Two folders with the same Git record would undo each other's
+ * commits. So the record is renamed, and the moved folder can no longer use it. */
 export async function restoreFolder(worktree: LocatedPath, found: WorktreeRecord): Promise<void> {
   const { location, path: folder } = worktree
   const executor = createWorkspaceExecutor(location)
   const gitDir = `${found.gitDir.replace(/-restored-\d+$/, '')}-restored-${Date.now()}`
   await executor.move(found.gitDir, gitDir)
   const record = { ...found, gitDir }
-  // Write the files into a temporary folder first. If the application is closed meanwhile, no worktree is left in which
-  // files seem deleted.
+  // Write the files into a temporary folder first. If the application is closed meanwhile, the worktree's folder is
+  // still missing, instead of containing only a part of the files.
   const temporary = `${folder}.restoring-${Date.now()}`
   try {
     await writeStagedFiles({ location, path: temporary }, record.gitDir)

@@ -28,7 +28,8 @@ import { settleBoth } from './checkout-lock.ts'
 import { repositoryDirectoryName, resolveSetupWorkspaceLocation, validateSetupInput } from './input.ts'
 import { fetchOrigin, managedClonePath, resolveExistingRepositoryWorkspace } from './repository.ts'
 
-/** Maximum time to wait for `git status`. If it takes longer, that is no error: the repository may be large. */
+/** Maximum time to wait for `git status`. A longer duration is no error, because the repository may be large: the
+ * worktree then counts as valid. */
 export const patience = { statusMs: 10_000 }
 
 /** Checks whether a task's worktree can be used. Returns the task's binding (its stored branch and paths) with the
@@ -83,8 +84,8 @@ export async function validateTaskGitWorkspace(
   return result
 }
 
-/** Thrown if Repair can help, for example because the worktree was deleted. Any other error means that Git or the SSH
- * host could not be asked. */
+/** Thrown if Repair can help, for example because the worktree was deleted. Any other error means that Git failed or
+ * that the SSH host did not respond. */
 class BrokenWorktreeError extends Error {}
 
 /** Returns the repository and the current branch of a task's worktree. If HEAD is detached, returns the branch to which
@@ -105,14 +106,15 @@ export async function validateWorktree(
     isTaskFolder ? gitQueryAll({ location, path: checkout }, [['rev-parse', '--absolute-git-dir']]) : [],
   ])
   const own = await findWorktree(worktree, where)
-  // A task's folder is inside the user's checkout. If it has lost its `.git` file, Git uses that checkout. If the
-  // checkout was copied, the file points to the original one. In both cases, the page offers a repair.
+  // A task's folder is inside the user's checkout. If the folder has lost its `.git` file, Git uses that checkout
+  // instead. If the checkout was copied, the `.git` file points to the original checkout. In both cases, the page
+  // offers a repair.
   const isLost = !own?.isTop || (around && !samePath(location, around.trim(), own.common))
   if (isTaskFolder ? isLost : !own && !(await createWorkspaceExecutor(location).isThere(path)))
     throw new BrokenWorktreeError(missingWorktree)
   if (!own) throw new BrokenWorktreeError('Selected directory is not a git working repository.')
-  // A task normally must not work in the user's own checkout. Without an origin it has to, since no worktree can be
-  // created then.
+  // A task must not work in the user's own checkout. The exception is a checkout without an origin, for which no
+  // worktree can be created.
   const origin = ['config', '--get', 'remote.origin.url']
   if (samePath(location, own.gitDir, own.common) && (await gitQueryAll(worktree, [origin]))[0])
     throw new BrokenWorktreeError(

@@ -82,7 +82,7 @@ async function prepareFolderAndBranch(
   const [facts, early] = await Promise.all([readFolderFacts(prepared, segment), readRefs()])
   const { usable, others } = await prepareTaskFolder({ prepared, segment, worktreePath }, facts)
   if (usable) return { usable, workers: [] }
-  // The task's previous worktree may still have used the branch a moment ago, so read the refs again.
+  // The task's previous worktree may have had the branch checked out until a moment ago, so read the refs again.
   const [refs = '', ownWorkers] = facts.record || facts.content === 'files' ? await readRefs() : early
   /** The path of the worktree in which each branch is checked out, by ref. Empty if the branch is not checked out. */
   const known = new Map(refs.split('\n').map((line) => line.split(/ (.*)/) as [string, string]))
@@ -117,7 +117,7 @@ async function prepareFolderAndBranch(
   return { usable, workers: ownWorkers ? [] : ['-c', 'checkout.workers=0'] }
 }
 
-/** True if origin has the branch. If the last fetch did not include the branch, asks origin. Otherwise the task could
+/** True if origin has the branch, although the last fetch did not include it. Without this check, the task could
  * start a new branch of the same name, without the pushed commits. */
 const wasPushed = async (prepared: PreparedWorkspace, branch: string, isNew = false): Promise<boolean> =>
   !prepared.hasFetched?.(branch) &&
@@ -126,7 +126,8 @@ const wasPushed = async (prepared: PreparedWorkspace, branch: string, isNew = fa
     throw error
   })
 
-/** Reports that the task continues from a branch on origin. It may contain work that was done on another computer. */
+/** Reports that the task continues from a branch on origin, which may contain work that was done on another
+ * computer. */
 const tellPushed = (branch: string, other: string) =>
   pushStep(
     'info',
@@ -134,9 +135,9 @@ const tellPushed = (branch: string, other: string) =>
     'creating-worktree',
   )
 
-/** Makes a branch available that another worktree has checked out. That worktree must belong to a task whose folder was
- * deleted. It keeps everything else. In all other cases, this fails: if a folder elsewhere is missing, its disk may
- * only be disconnected. */
+/** Makes a branch available that another worktree has checked out, by detaching the HEAD of that worktree. The
+ * worktree must belong to a task whose folder was deleted. In all other cases, this function fails: if a folder
+ * elsewhere is missing, its disk may only be disconnected. */
 async function releaseBranch(
   location: WorkspaceLocation,
   others: WorktreeRecord[],
@@ -159,7 +160,7 @@ async function releaseBranch(
   await gitAt({ location, path: gitDir }, ['--git-dir', gitDir, 'update-ref', '--no-deref', 'HEAD', 'HEAD^0'])
 }
 
-/** Checks out a task's branch. If the branch exists only on origin, it starts from there. A new branch starts from the
+/** Checks out a task's branch. If only origin has the branch, creates it from there. A new branch starts from the
  * current one, so that it contains the task's earlier work. If a rebase or another operation is paused, nothing is
  * changed, and the result describes the operation. */
 export async function ensureWorktreeBranch(

@@ -48,7 +48,7 @@ export async function ensureTaskWiki(
   return { created: made.includes(wikiTreeRoot), rootPath }
 }
 
-/** In a sparse checkout, Git may leave out the wiki's folder, so this adds it. Only for sparse checkouts: in a full
- * one, older versions of Git would remove everything except the wiki. */
+/** Adds the wiki's folder to a sparse checkout, from which Git may have left it out. Call this only for sparse
+ * checkouts: in a full one, older versions of Git would remove everything except the wiki. */
 const includeInSparseCheckout = (worktree: LocatedPath) =>
   gitAt(worktree, ['sparse-checkout', 'add', wikiTreeRoot]).catch(() => {})
