@@ -150,7 +150,8 @@ export class ClaudeTurn extends AgentTurn {
   }
 
   #noteRetry({ attempt, max_retries, error_status, error }: Fields): void {
-    // After the retry, Claude Code sends the incomplete message again.
+    // The connection to the model was interrupted. Mark the incomplete message as interrupted: after the
+    // retry, Claude Code sends the message again.
     this.answer.breakOff()
     const reason = firstString(error) ?? error_status
     const activity = `Reconnecting... ${attempt}/${max_retries}${reason ? `: ${reason}` : ''}`

@@ -124,7 +124,7 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
       turn.note('Claude Code keeps its model and effort until its commands have ended.')
     if (!mustStay && (isNew || !isSwitched)) await this.#replaceProcess()
     const rulesArgs = this.#process ? [] : await systemPromptArgs(launch.binary, this.input, rules)
-    // The session may have been stopped during the calls above.
+    // Don't send the prompt if the session was stopped during the calls above.
     if (this.ending) return
     this.#rules = rules
     if (isSwitched || !mustStay) this.#runtime = this.input.runtime
@@ -272,7 +272,7 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
   }
 
   protected async interrupt({ hasBegun }: ClaudeTurn): Promise<void> {
-    // Don't wait here. The caller ends the session next, which waits until the process has exited.
+    // Don't wait until the process has exited. The caller ends the session next, and that waits for the exit.
     if (hasBegun) void this.#process?.stop()
   }
 

@@ -15,7 +15,7 @@ import type { LocalAgentClient } from './agent-client.ts'
 const maxInstallMs = 10_000
 /** Paths at which Claude Code has existed. If one of them is missing, it is probably being updated. */
 const known = new Set<string>()
-/** Path of the Claude Code that was found on this machine because the user has configured none. */
+/** Path at which Claude Code was found on this machine. Used if the user has configured no path. */
 let detected = ''
 
 export const claudeCode: LocalAgentClient = {

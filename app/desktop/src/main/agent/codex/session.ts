@@ -50,7 +50,10 @@ export class CodexAppServerSession extends AgentRuntimeSession<CodexTurn> {
   protected readonly label = 'Codex'
   protected readonly name = 'Codex app-server session'
   protected readonly logName = ''
-  /** True if Codex has applied our permission profile to the thread. Turns then need no permissions of their own. */
+  /**
+   * True if Codex has applied Quillmere's permission profile, which says where commands may write, to the
+   * thread. Turns then need no permissions of their own.
+   */
   #hasProfile = false
   /** True if the next prompt must include the repository's AGENTS.md. That is so in a new thread, and after Codex has
    * replaced the earlier messages with a summary. */

@@ -11,9 +11,9 @@ export function toolServersOff(codexHome: string) {
   const servers = Object.keys(asRecord(existsSync(file) ? settingsIn(file).mcp_servers : {}))
   return {
     mcp_servers: Object.fromEntries(servers.map((name) => [name, { enabled: false }])),
-    // Set each feature separately. A whole `features` table would replace the launch arguments of the process, which
-    // also turn off the snapshot of the shell's environment. Codex would then write the credential for the model into
-    // that file.
+    // Set each feature separately. A whole `features` table would replace the launch arguments of the
+    // process, which also turn off the file in which Codex saves the shell's environment. That file would
+    // then contain the credential for the model.
     'features.apps': false,
     'features.plugins': false,
   }

@@ -19,8 +19,10 @@ export const codexConfig = (url: string): string =>
     `http_headers = { "X-Quillmere-Client-Version" = ${tomlString(appInfo().version)} }`,
   ])
 
-/** Returns the Codex settings for a custom provider. `url` is the address of our translator, which passes the requests
- * on to the provider. */
+/**
+ * Returns the Codex settings for a custom provider. `url` is the address of the translator, our local server
+ * that passes the requests on to the provider.
+ */
 export function customCodexConfig(runtime: SessionRuntime, url: string): string {
   const contextWindow = contextWindowOf(runtime)
   return lines([

@@ -154,9 +154,11 @@ const passedOn = [
   ...networkVariables,
 ]
 
-/** Returns the environment with each proxy variable in lower and upper case, since some programs read only one
- * spelling. Requests to this machine don't use the proxy: the agent's model requests go to our translator, which
- * listens here. */
+/**
+ * Returns the environment with each proxy variable in lower and upper case, since some programs read only one
+ * spelling. Requests to this machine don't use the proxy: Codex sends its model requests to the translator,
+ * our local server between Codex and the model services.
+ */
 function withProxies(env: Environment): Environment {
   const result = { ...env }
   for (const name of proxyVariables) {

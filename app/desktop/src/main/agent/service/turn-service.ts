@@ -54,8 +54,8 @@ export async function followAgent(
   callbacks: AgentTurnCallbacks,
 ): Promise<AgentTurnResult> {
   let isAtWork = session.isAlive()
-  // The session interrupts the agent unless a turn begins before the current call returns. If that is too late, the
-  // agent needs a prompt to continue.
+  // The session interrupts the agent unless a turn begins before the current call returns. A turn that begins
+  // later must send the agent a prompt to continue.
   queueMicrotask(() => {
     isAtWork = false
   })
@@ -63,7 +63,7 @@ export async function followAgent(
   const prompt = findTurn(ownerOf(id))
   if (prompt && !prompt.record.isOwn) await prompt.ended
   const request = { ...lastRequest(session), threadId: session.threadId, promptId: `own-${randomUUID()}` }
-  // The session has ended or was replaced while this turn was waiting, so there is nothing to continue.
+  // Do nothing if the session has ended or was replaced while this turn was waiting for the other job.
   if (findSession({ userId: runtimeUserSegment(userId), taskId: id }) !== session)
     return { ok: true, cwd: request.worktreePath, model: request.model, events: [] }
   return inTurn(request, { ...scopeOf(request), isOwn: true }, callbacks, (callbacks) =>

@@ -154,8 +154,8 @@ async function passOn(
     if (error instanceof ModelServiceError && !isGateway) learnContextWindow(baseUrl, sent, error)
     const isTold = error instanceof ModelServiceError || error instanceof OutageError
     const reason = isTold ? error : connectionError(error, service, response.headersSent)
-    // After "not found", add the complete URL to the message. Usually the configured URL is slightly wrong, and the
-    // user can't see anywhere else what we make of it.
+    // After "not found", add the complete URL to the message. Usually the configured base URL is slightly
+    // wrong, and the user can't see anywhere else which URL was requested.
     if (error instanceof ModelServiceError && error.status === 404)
       error.message += ` (${addressOf(service)})`
     // Put the HTTP status into the message in the same form as Codex does. `readRefusal` reads it from there, for

@@ -191,7 +191,8 @@ export abstract class AgentRuntimeSession<Turn extends AgentTurn = AgentTurn> {
     const { turn } = this
     await this.endProcess(reason)
     await this.launch?.dispose()
-    // Fail the turn only now. Its failure tells the caller that no process writes to the worktree any more.
+    // Fail the turn only after the processes have exited. The failure tells the caller that no process writes
+    // to the worktree any more.
     turn?.fail(reason)
     this.input.onEnded?.()
   }

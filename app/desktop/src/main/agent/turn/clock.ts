@@ -37,7 +37,10 @@ export function startTurnClock(options: {
   reason: string
   /** Called every half minute while the turn is running, even if the agent is making progress. */
   onWait: (idleTime: TurnIdleTime) => void
-  /** Called when the agent has made no progress for ten minutes, and not again before it does. */
+  /**
+   * Called when the agent has made no progress for ten minutes. Not called again until there was new
+   * progress.
+   */
   onStalled: (idleTime: TurnIdleTime) => void
   /** Called after the computer was asleep. The idle time begins anew then. */
   onWake?: (sleepDriftMs: number) => void
