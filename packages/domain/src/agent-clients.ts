@@ -3,9 +3,9 @@ import { deepFreeze } from './freeze.ts'
 interface AgentClientRow {
   label: string
   adapterId: string
-  /** The image model that comes with the client, if any. */
+  /** The image model that the agent program can use without Quillmere's gateway, if any. */
   imageModel: { id: string; label: string; upstreamModelId: string; endpointPath: string } | undefined
-  /** True if a conversation can continue with another model or effort. */
+  /** True if the agent program can continue a conversation with another model or effort. */
   canSwitchModel: boolean
   /** The paths of the user's own installation that the user can set. Maps the name of each path to the environment
    * variable that can hold it. */

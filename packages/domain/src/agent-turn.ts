@@ -1,5 +1,7 @@
-/** Types of a coding agent's turn, shared by both processes: the request, the state that the page follows while the
- * turn runs, and the result. */
+/**
+ * Defines the types of a coding agent's turn, which both processes share: the request, the state that the
+ * page follows while the turn runs, and the result.
+ */
 import type { AgentPermissionMode } from './permission-mode.ts'
 import type { AgentExecutionProvider, AgentSelection } from './selection.ts'
 import type { ImageAttachment } from './shell-records.ts'
@@ -161,7 +163,10 @@ export interface AgentTaskTurnRequest extends ModelChoice {
   prompt: string
   /** Context for the agent besides the prompt, such as a Git operation that has failed. */
   promptContext?: string
-  /** Id of the prompt in the turn's job. With it, the job keeps the result until a page has acknowledged it. */
+  /**
+   * Id of the prompt, which is also saved in the record of the turn's job (see `TurnJob`). With this id, the
+   * record keeps the result until a page has stored it.
+   */
   promptId?: string
   /** "raw" sends the prompt unchanged, without Quillmere's instructions for tasks. */
   promptMode?: 'raw'
@@ -191,7 +196,7 @@ export interface QuickMessageTurnRequest extends ModelChoice {
   authToken: string
   conversationId: string
   prompt: string
-  /** Id of the prompt in the turn's job, as in `AgentTaskTurnRequest`. */
+  /** Id of the prompt, as in `AgentTaskTurnRequest`. */
   promptId?: string
   threadId?: string
   workspace?: QuickMessageWorkspace

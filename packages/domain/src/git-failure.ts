@@ -57,8 +57,9 @@ const readings: Reading[] = [
     kind: 'other',
     sign: /(?:could not read (?:Username|Password)|Authentication failed) for '([\p{L}\p{N}_.:/@~%+=,-]+)'/u,
     help({ again, byAddress }, server) {
-      // Without the remote's address, the command would be a `git fetch`. That asks for no password if the repository
-      // is public, so let the user store the password with `git credential`.
+      // If the failed Git command did not contain the remote's address, the command to try again would be a
+      // `git fetch`. That asks for no password if the repository is public, so let the user store the
+      // password with `git credential`.
       const enter = byAddress ? again : `\`echo url=${server}|git credential fill|git credential approve\``
       return `Git has no valid password or access token for ${server}. In a terminal, set a credential helper if there is none (\`git config --global credential.helper store\` keeps passwords in a file), run ${enter}, and enter yours. Then try again.`
     },

@@ -197,7 +197,7 @@ export function agentSelectionV2FromLegacy(
   return path && { version: 2, ...path, parameters: { effort: thinkingLevel } }
 }
 
-/** Replaces an effort that the model no longer offers. */
+/** Replaces an effort that the model no longer offers by one that the model has. */
 function migratePersistedAgentSelection(
   registry: AgentRuntimeRegistry,
   selection: AgentSelection,
@@ -284,8 +284,10 @@ export function agentRuntimeExecutionProvider({
 export const agentRuntimeRequestModelId = ({ provider, model }: AgentSelectionResolution): string =>
   provider.transport === 'quillmere-gateway' ? model.id : model.upstreamModelId
 
-/** Returns a text that is the same for equal choices, whatever the order of their parameters. Running agent sessions
- * are found by it. */
+/**
+ * Returns a text that is the same for equal choices, whatever the order of their parameters. Used to find out
+ * whether a running agent session has the chosen model.
+ */
 export const agentSelectionFingerprint = (selection: AgentSelection): string =>
   [selection.runtimeId, selection.providerId, selection.modelId, stableJson(selection.parameters)].join(
     '\u0001',

@@ -1,5 +1,7 @@
-/** A user's chat about a project's documents, and the document that the user last read. The main process stores both;
- * the page shows copies. */
+/**
+ * Defines the records of a user's chat about a project's documents, and of the document that the user last
+ * read. The main process stores both; the page shows copies.
+ */
 import type { TruncationReason } from './agent-turn.ts'
 import type { AgentSelection } from './selection.ts'
 

@@ -146,7 +146,7 @@ export const contract = {
     clear: ask<(token: string) => boolean>(),
   },
   cloud: {
-    /** Sends a request to the cloud. Never retries it. */
+    /** Sends a request to the cloud once, without retries. */
     send: ask<(call: CloudCall) => CloudResponse>(),
   },
   updates: {
