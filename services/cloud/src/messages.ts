@@ -1,4 +1,4 @@
-// The messages of tasks and quick messages. Both are stored and paged in the same way.
+// Handles the messages of tasks and quick messages. Both are stored and paged in the same way.
 import { isDeepStrictEqual } from 'node:util'
 import {
   type Answered,
