@@ -1,5 +1,5 @@
-// A data folder (`~/.quillmere`) that has been used for three years, compared with a new one, and the cost of the idle
-// application.
+// Measures the application with a data folder (`~/.quillmere`) that has been used for three years, compared
+// with a new one, and the cost of the idle application.
 import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
