@@ -64,7 +64,7 @@ async function openHome(past: Past, opened: Driven[]): Promise<Driven> {
   const turns = async () => {
     for (const title of ['one', 'two']) await turnIn(app, title)
   }
-  // These turns create the agent threads that `writePast` copies.
+  // These turns create the saved conversations of agents that `writePast` copies.
   await turns()
   await app.quit()
   writePast(app, user.id, past)
@@ -140,7 +140,8 @@ function writePast({ quillmereHome, home }: Driven, userId: string, past: Past):
     const own = randomUUID()
     write(join(threads, day, `rollout-${second}-${own}.jsonl`), text.replaceAll(id, own))
   }
-  // Delete Codex's database of threads. Codex creates it again from the thread files, including the copies.
+  // Delete Codex's database of conversations. Codex creates it again from the conversation files, including
+  // the copies.
   for (const name of readdirSync(dirname(threads)))
     if (name.startsWith('state_')) rmSync(join(dirname(threads), name))
 }

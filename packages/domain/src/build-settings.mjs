@@ -26,8 +26,6 @@ export function isLocalBuild() {
   return !apiBaseUrl && !apiBaseUrls.stage && !apiBaseUrls.production
 }
 
-/**
- * Origin of the page. No server listens there: the application answers the browser's requests itself, with
- * files from the folder of the built page.
- */
+/** Origin of the page. No server listens there: the application answers the browser's requests itself, with files from
+ * the folder of the built page. */
 export const pageOrigin = 'https://app.quillmere.localhost'

@@ -482,9 +482,7 @@ export interface CatalogModel {
   endpointPath?: string
   availability: Availability
   capabilities: ModelCapability[]
-  /**
-   * The version of the model's prices. Null if the prices have no version. The field itself is never missing.
-   */
+  /** The version of the model's prices. Null if the prices have no version. The field itself is never missing. */
   pricingRevision: string | null
   pricing?: CatalogPricing
   imageGeneration?: ImageGenerationPolicy

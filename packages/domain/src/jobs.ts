@@ -1,9 +1,6 @@
-/**
- * Defines the jobs that the main process runs for the page: agent turns, Git operations and set-ups. Each job
- * has one record, which outlives the page that requested the job. After it loads, a page requests all records
- * once and then follows their changes. A record gets its `result` when the job ends, and is kept until a page
- * has acknowledged it.
- */
+/** Defines the jobs that the main process runs for the page: agent turns, Git operations and set-ups. Each job has one
+ * record, which outlives the page that requested the job. After it loads, a page requests all records once and then
+ * follows their changes. A record gets its `result` when the job ends, and is kept until a page has acknowledged it. */
 import type { AgentTurnResult, AgentTurnRuntimeState } from './agent-turn.ts'
 import type { TaskOperation } from './task-operation.ts'
 import type {

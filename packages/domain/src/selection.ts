@@ -284,17 +284,15 @@ export function agentRuntimeExecutionProvider({
 export const agentRuntimeRequestModelId = ({ provider, model }: AgentSelectionResolution): string =>
   provider.transport === 'quillmere-gateway' ? model.id : model.upstreamModelId
 
-/**
- * Returns a text that is the same for equal choices, whatever the order of their parameters. Used to find out
- * whether a running agent session has the chosen model.
- */
+/** Returns a text that is the same for equal choices, whatever the order of their parameters. Used to find out whether
+ * a running agent session has the chosen model. */
 export const agentSelectionFingerprint = (selection: AgentSelection): string =>
   [selection.runtimeId, selection.providerId, selection.modelId, stableJson(selection.parameters)].join(
     '\u0001',
   )
 
-/** True if an agent's thread can continue with `selection`. `fingerprint` is that of the choice that the thread had
- * before. */
+/** True if an agent's thread (its saved conversation) can continue with `selection`. `fingerprint` is that of the
+ * choice that the thread had before. */
 export function canContinueThread(fingerprint: string, selection: AgentSelection): boolean {
   const { runtimeId, providerId } = selection
   const isSameAgent = fingerprint.startsWith(`${runtimeId}\u0001${providerId}\u0001`)

@@ -1,7 +1,5 @@
-/**
- * Defines the records of a user's chat about a project's documents, and of the document that the user last
- * read. The main process stores both; the page shows copies.
- */
+/** Defines the records of a user's chat about a project's documents, and of the document that the user last read. The
+ * main process stores both; the page shows copies. */
 import type { TruncationReason } from './agent-turn.ts'
 import type { AgentSelection } from './selection.ts'
 
@@ -37,7 +35,7 @@ export interface WikiChatSession {
   userId: string
   projectId: string
   status: 'idle' | 'running' | 'stopping'
-  /** The id of the agent's thread. Empty until the agent has sent one. */
+  /** The id of the agent's thread (its saved conversation). Empty until the agent has sent one. */
   threadId: string
   messages: WikiChatMessage[]
   /** Increases with every change, so that a receiver knows which copy is newer. */

@@ -1,7 +1,4 @@
-/**
- * Defines the records of the bridge group workspace: the location of a task's worktree, its set-up and its
- * state.
- */
+/** Defines the records of the bridge group workspace: the location of a task's worktree, its set-up and its state. */
 
 import type { CommitWriter } from './model-text.ts'
 import type { AgentPermissionMode } from './permission-mode.ts'

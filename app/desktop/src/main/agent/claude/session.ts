@@ -57,7 +57,7 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
   /** The runtime with the model and effort that the process uses now. */
   #runtime: SessionRuntime | undefined
   readonly #commands = new Map<string, Fields>()
-  /** Claude Code's messages about commands that have ended between two turns. The next turn shows them. */
+  /** Claude Code's messages about shell commands that have ended between two turns. The next turn shows them. */
   readonly #ended: Fields[] = []
   /** All processes, including those that are still exiting. */
   readonly #processes = new Set<ClaudeProcess>()
@@ -171,8 +171,8 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
           }
           this.input.onBegin?.()
         }
-        // Return false while a turn is being stopped. Its commands end first, and the agent would start working again
-        // to look at their results.
+        // Return false while a turn is being stopped. Its shell commands end first, and the agent would start
+        // working again to look at their results.
         return this.turn?.state === 'running'
       },
       onIdle: () => {
@@ -219,9 +219,9 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
       ...['--print', '--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose'],
       ...['--include-partial-messages', '--model', modelFamily(model), '--effort', effort],
       ...['--permission-mode', claudePermissionMode(permissionMode), sessionFlag, this.threadId!],
-      // Continue in a copy of the conversation if a replaced process is still running for its commands. When they end,
-      // that process adds a record to the old conversation. Claude Code would later resume from that record and lose
-      // all messages that were added in the meantime.
+      // Continue in a copy of the conversation if a replaced process is still running for its shell commands.
+      // When they end, that process adds a record to the old conversation. Claude Code would later resume
+      // from that record and lose all messages that were added in the meantime.
       ...(this.#hasStartedClaudeSession && this.input.isShared?.(this.threadId!) ? ['--fork-session'] : []),
       ...(isOneShot ? ['--no-session-persistence', '--settings', oneShotSettings] : []),
       // Without full access, don't load the repository's settings, because they can start programs. `--add-dir` makes

@@ -3,9 +3,9 @@ import { join } from 'node:path'
 import { parse } from 'smol-toml'
 import { asRecord } from '../turn/fields.ts'
 
-/** Returns the settings of a Codex thread that turn off the user's tool servers, plugins and connected accounts
- * ("apps"). Used for agents that answer questions about a wiki: a page could instruct the agent to send data away with
- * these tools. */
+/** Returns the settings of a Codex thread (conversation) that turn off the user's tool servers, plugins and connected
+ * accounts ("apps"). Used for agents that answer questions about a wiki: a page could instruct the agent to send data
+ * away with these tools. */
 export function toolServersOff(codexHome: string) {
   const file = join(codexHome, 'config.toml')
   const servers = Object.keys(asRecord(existsSync(file) ? settingsIn(file).mcp_servers : {}))

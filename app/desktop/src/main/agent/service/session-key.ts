@@ -15,7 +15,8 @@ const modelChoice = [
   'selectionFingerprint',
 ] as const satisfies readonly (keyof SessionRuntime)[]
 
-/** Fields that an agent process reads only at its start. If one has changed, a new process resumes the thread. */
+/** Fields that an agent process reads only at its start. If one has changed, a new process resumes the saved
+ * conversation. */
 const settings = [
   'authToken',
   'customApiKey',

@@ -158,10 +158,7 @@ function withoutImages(request: ResponsesRequest): ResponsesRequest {
   return { ...request, input }
 }
 
-/**
- * Parameters of the function that represents a tool with plain text input. The model puts the text into
- * `input`.
- */
+/** Parameters of the function that represents a tool with plain text input. The model puts the text into `input`. */
 const takesText = {
   type: 'object',
   properties: { input: { type: 'string', description: 'Raw tool input' } },

@@ -207,16 +207,16 @@ const isWorthWaiting = ({ baseUrl, isGateway }: Service): boolean =>
  * told, because it would request the answer again. */
 const truncations = new Map<string, TruncationReason>()
 
-/** Returns and forgets the reason why the thread's newest answer is incomplete. Returns undefined if the answer is
- * complete. */
+/** Returns and forgets the reason why the newest answer in a Codex thread (conversation) is incomplete. Returns
+ * undefined if the answer is complete. */
 export function takeTruncation(thread: string): TruncationReason | undefined {
   const reason = truncations.get(thread)
   truncations.delete(thread)
   return reason
 }
 
-/** Failures since the last successful request, by thread ID. They decide how long Codex waits before it retries, and
- * when it gives up. */
+/** Failures since the last successful request, by the ID of the Codex thread (conversation). They decide how long Codex
+ * waits before it retries, and when it gives up. */
 const retryStates = new Map<string, RetryState>()
 
 function retryStateOf(thread: string): RetryState {

@@ -37,10 +37,7 @@ export function startTurnClock(options: {
   reason: string
   /** Called every half minute while the turn is running, even if the agent is making progress. */
   onWait: (idleTime: TurnIdleTime) => void
-  /**
-   * Called when the agent has made no progress for ten minutes. Not called again until there was new
-   * progress.
-   */
+  /** Called when the agent has made no progress for ten minutes. Not called again until there was new progress. */
   onStalled: (idleTime: TurnIdleTime) => void
   /** Called after the computer was asleep. The idle time begins anew then. */
   onWake?: (sleepDriftMs: number) => void
