@@ -64,7 +64,7 @@ async function openHome(past: Past, opened: Driven[]): Promise<Driven> {
   const turns = async () => {
     for (const title of ['one', 'two']) await turnIn(app, title)
   }
-  // These turns create the saved conversations of agents that `writePast` copies.
+  // Run turns first: they create the agents' saved conversations, which `writePast` copies.
   await turns()
   await app.quit()
   writePast(app, user.id, past)

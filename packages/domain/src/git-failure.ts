@@ -6,8 +6,8 @@ export interface GitFailure {
   kind: GitFailureKind
   /** The reason in one line. */
   sentence: string
-  /** Git's output without the command, the progress and the standard advice. Same as `sentence` if that tells the user
-   * how to get access to a remote. */
+  /** Git's output without the command, the progress and the standard advice. If `sentence` tells the user how to get
+   * access to a remote, `details` is the same text. */
   details: string
   /** For the kind "locked" the lock file. For "in-the-way" the files that Git would overwrite. */
   files: string[]
@@ -229,8 +229,8 @@ export function readGitFailure(message: string): GitFailure {
 function askedOf(args: string, host: string | undefined, code: string | undefined): Asked {
   // `ssh` itself failed, so Git never ran on the host.
   if (host && code === '-1') return { again: `\`ssh ${host}\``, byAddress: true, machine: 'this machine' }
-  // The user runs the command in a shell, and the address may come from somebody else. So use the address only if none
-  // of its characters has a meaning for a shell.
+  // The user will run this command in a shell, and the address may come from another person. So leave it out if any of
+  // its characters has a meaning for a shell.
   const [, url] = / -- (?=\S*:)([\p{L}\p{N}_.:/@~%+=,-]+)(?= |$)/u.exec(args) ?? []
   const again = url ? `\`git ls-remote ${url}\`` : "`git fetch` in the task's worktree"
   return {

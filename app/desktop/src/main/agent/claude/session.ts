@@ -247,8 +247,8 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
     if (event.subtype === 'init') void this.#checkMode(turn, asString(event.permissionMode))
   }
 
-  /** Compares the permission mode that Claude Code reports with the requested one. If the user's settings have
-   * forbidden that, switches to the most permissive mode that is allowed and tells the user. */
+  /** Compares the permission mode that Claude Code reports with the requested one. If the user's settings forbid the
+   * requested mode, switches to the most permissive mode that is allowed and tells the user. */
   async #checkMode(turn: ClaudeTurn, mode: string | undefined): Promise<void> {
     const wanted = modes.findIndex(([name]) => name === claudePermissionMode(this.input.permissionMode))
     let given = modes.findIndex(([name]) => name === mode)

@@ -1,4 +1,4 @@
-/** Contents of `config.toml` for a Codex that Quillmere runs apart from the user's own Codex settings. */
+/** Builds the `config.toml` for a Codex that Quillmere runs apart from the user's own Codex settings. */
 import { appInfo } from '../../shell/app-info.ts'
 import type { SessionRuntime } from '../session-records.ts'
 import { contextWindowOf } from '../translator/model-quirks.ts'

@@ -1,6 +1,6 @@
-/** Environment variables of an agent's process and its commands. An agent that uses Quillmere's gateway or a custom
- * provider runs in a separate home directory and doesn't see the user's own Codex configuration. The Codex or Claude
- * Code that the user has installed gets the user's environment. */
+/** Builds the environment variables for an agent's process and its shell commands. An agent that uses Quillmere's
+ * gateway or a custom provider runs in a separate home directory and doesn't see the user's own Codex configuration.
+ * The Codex or Claude Code that the user has installed gets the user's environment. */
 import { lstatSync, renameSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'

@@ -1,5 +1,5 @@
-/** Paths of the separate home directories in which Quillmere runs agents, one for each Quillmere account. An agent
- * there can't change the user's own configuration. */
+/** Returns the paths of the separate home directories in which Quillmere runs agents, one for each Quillmere account.
+ * An agent there can't change the user's own configuration. */
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, symlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'

@@ -8,7 +8,8 @@ const choice = [
   'codexHome',
 ] as const satisfies readonly (keyof SessionRuntime)[]
 
-/** These fields must be the same, too, unless the agent can switch models within a thread, as Claude Code can. */
+/** A thread can be resumed only if these fields are the same as well. This doesn't apply to agents that can switch
+ * models within a thread, such as Claude Code. */
 const modelChoice = [
   'model',
   'thinkingLevel',

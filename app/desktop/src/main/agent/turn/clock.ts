@@ -1,4 +1,4 @@
-/** Timers of a running turn. Every half minute, the user gets a notice that the turn is still running. After ten
+/** Runs the timers of a turn. Every half minute, the user gets a notice that the turn is still running. After ten
  * minutes without progress, the turn counts as stalled. Neither timer counts the time during which the computer was
  * asleep. */
 
