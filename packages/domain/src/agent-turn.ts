@@ -201,7 +201,7 @@ export interface QuickMessageTurnRequest extends ModelChoice {
   missedMessages?: ContextResume
 }
 
-/** Identifies the turn of a task to stop. */
+/** Identifies the running turn of a task. */
 export interface TurnOfTask {
   userId: string
   taskId: string

@@ -169,7 +169,7 @@ function imageGenerationPolicy(option: AgentModelOption, path: ProviderModelPath
 }
 
 /** Returns the image model that belongs to an agent model. For the user's own clients, it is the client's image model.
- * For all models of Quillmere's gateway, it is the same gateway model. Custom models have none. */
+ * All agent models of Quillmere's gateway have the same image model of the gateway. Custom models have none. */
 function imageModelOf({ provider }: AgentModelOption, runtimeId: AgentRuntimeId) {
   const { imageModel } = AGENT_CLIENTS[runtimeId]
   const common: Pick<ProviderModel, 'availability' | 'capabilities' | 'parameters' | 'defaultParameters'> = {

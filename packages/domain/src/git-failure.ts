@@ -43,7 +43,7 @@ interface Asked {
   again: string
   /** True if the Git command contained the remote's address, not only the name "origin". */
   byAddress: boolean
-  /** The machine whose SSH keys are used. */
+  /** The machine whose SSH keys Git uses for the remote. */
   machine: string
 }
 

@@ -211,8 +211,8 @@ function migratePersistedAgentSelection(
     : { ...selection, parameters: { ...selection.parameters, effort: current } }
 }
 
-/** Shown to the user who chose the model, or who sent a prompt from another device to a task with this choice. The
- * error's code and path have the details. */
+/** Error message for the user who chose the model, or who sent a prompt from another device to a task with this choice.
+ * The error's code and path have the details. */
 const CHOICE_GONE = 'The chosen model is no longer available. Choose another model.'
 
 /** Returns the stored choice, checked against the registry. If a record has a selection, its older fields are ignored:

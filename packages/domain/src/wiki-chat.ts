@@ -16,7 +16,7 @@ export interface WikiChatMessage {
   /** Set if the model's service ended the answer early. */
   truncatedBy?: TruncationReason
   error?: true
-  /** True if the user's balance with our service was used up. */
+  /** True if there was no answer because the user's Quillmere balance was used up. */
   unpaid?: true
   createdAt: string
 }

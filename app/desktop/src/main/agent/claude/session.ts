@@ -21,7 +21,7 @@ import { systemPromptArgs } from './system-prompt.ts'
 
 /** Permission modes of Claude Code with their names for the user, from the most to the least permissive. If the user's
  * settings forbid the requested mode, Claude Code doesn't say so: it asks for permission at every step, which fails
- * here. So the next mode in this list is tried. */
+ * here, because nobody can reply. So the next mode in this list is tried. */
 const modes = [
   ['bypassPermissions', 'Full Access'],
   ['auto', 'Auto Permission'],

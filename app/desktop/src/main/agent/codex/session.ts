@@ -66,7 +66,7 @@ export class CodexAppServerSession extends AgentRuntimeSession<CodexTurn> {
   /** IDs of the turns that are over. Notifications about them that arrive late are ignored, because they would affect
    * the next turn. */
   readonly #settledTurns = new Set<string>()
-  /** Rejects with the reason when the session has ended. `start` uses it to return at once. */
+  /** Rejects when the session ends. This lets `start` fail at once, instead of waiting for Codex. */
   readonly #ended: Promise<never>
   #reportEnd!: (error: Error) => void
   #onStartProgress: ProgressCallback | undefined
@@ -283,7 +283,8 @@ export class CodexAppServerSession extends AgentRuntimeSession<CodexTurn> {
       threadId,
       cwd,
       effort: runtime.thinkingLevel,
-      // "never" makes Codex run everything without asking, including the tools of the user's own tool servers.
+      // With full access, "never" makes Codex run everything without asking, including the tools of the user's own tool
+      // servers.
       approvalPolicy: permissionMode === 'full-access' ? 'never' : codexApprovalPolicy,
       ...permissions,
       input: [{ type: 'text', text: rules + prompt }],

@@ -189,7 +189,7 @@ function withAgentPath(env: Environment, binary: string): Environment {
   return result
 }
 
-/** Returns the search path with the folders of the tools that come with a Codex build at its beginning. */
+/** Returns the search path. The folders of the tools that come with a Codex build are at its beginning. */
 function withCodexPath(current: string, binary: string): string {
   const folder = dirname(binary)
   const build = dirname(folder)

@@ -1,9 +1,9 @@
 /** Makes the user's development tools available to agents: programs, downloaded packages and settings, but no logins.
- * A command works for an agent as in the user's terminal, unless it needs a login.
+ * A shell command works for an agent as in the user's terminal, unless it needs a login.
  *
  * An agent with a separate home directory finds the tools through environment variables. With "Auto Permission",
- * commands can't write to any home directory, not even the commands of the Codex that the user has installed. So their
- * downloads are saved in separate folders. */
+ * shell commands can't write to any home directory, not even the commands of the Codex that the user has installed. So
+ * their downloads are saved in separate folders. */
 import { mkdirSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { codexPhaseRootPath, quillmereUserHomePath } from '../../shell/home.ts'

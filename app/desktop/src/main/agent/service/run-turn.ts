@@ -59,7 +59,7 @@ export async function runTurn(
 }
 
 /** Runs a turn without a prompt, because the session's agent has started working by itself. The turn uses the settings
- * of the last one. */
+ * of the session's last turn. */
 export async function followTurn(
   session: AgentRuntimeSession,
   callbacks: AgentTurnCallbacks,
