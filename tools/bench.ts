@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { build } from './build.ts'
 
-/** The result of a benchmark; lower is better. `reference` is the same measure for the least that has to be done, or
- * for the simplest way to do the same. */
+/** The result of a benchmark; lower is better. `ours` is the application's value. `reference` is the value to compare
+ * it with, mostly that of the simplest program that does the same. */
 export interface Measure {
   name: string
   ours: number

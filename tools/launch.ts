@@ -41,8 +41,8 @@ export async function launch(
   let main: ChildProcess
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
     process.on(signal, () => {
-      // Skip this on Windows: the console itself sends Ctrl+C to both processes, and `kill` would end the application
-      // by force.
+      // Skip this on Windows: the console itself sends Ctrl+C to this process and to the application, and `kill` would
+      // end the application by force.
       if (process.platform !== 'win32') main?.kill(signal)
     })
   // If the cloud service exits, end the application, too. Another program could now use the service's port, and the

@@ -1,5 +1,5 @@
-// Entry point of the packaged application. Each version contains its own copy, and the launcher runs that of the
-// current version.
+// Starts the packaged application. Each installed version contains its own copy of this script, and the
+// launcher runs the copy of the current version.
 import { basename, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { showConfirmDialog, showFailure } from '../app/desktop/src/host/dialogs.ts'

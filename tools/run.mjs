@@ -32,7 +32,7 @@ try {
   console.error(name === 'start' && error instanceof Error ? error.message : error)
   process.exitCode = 1
 }
-// Exit even if a driving script has left a server or a timer running, but write all output first.
+// Exit even if a script of `npm run drive` has left a server or a timer running, but write all output first.
 process.stdout.write('', () => process.exit())
 
 /** Asks the user a question. Returns false if there is no terminal to ask in. */

@@ -1,4 +1,5 @@
-// Agent turns in the application, compared with a minimal client that uses the same Codex with the same settings.
+// Measures agent turns in the application, compared with a minimal client that uses the same Codex with the
+// same settings.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs'

@@ -1,5 +1,5 @@
-// Reading the Git state of a task's worktree, compared with the three Git commands that are needed at least, run one
-// after another.
+// Measures how long the application takes to read the Git state of a task's worktree, compared with the minimum: three
+// Git commands, run one after another.
 import { execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'

@@ -1,4 +1,4 @@
-// Opening a long conversation and running a turn in it, compared with a short conversation.
+// Measures opening a long conversation and running a turn in it, compared with a short conversation.
 import { execFileSync } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'

@@ -1,5 +1,5 @@
-// The time that the application adds when agents use a service with the Chat Completions API, and the time for a short
-// text compared with a minimal client of Codex.
+// Measures the time that the application adds when agents use a service with the Chat Completions API, and
+// the time for a short text compared with a minimal client of Codex.
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

@@ -1,4 +1,5 @@
-// Choosing a model and reading the response about usage: how the time grows with the number of models.
+// Measures how the time for choosing a model and for reading the response about usage grows with the number
+// of models.
 
 import { buildAgentRuntimeRegistry } from '@quillmere/domain/build-registry'
 import { buildCustomAgentModelOption } from '@quillmere/domain/custom-models'

@@ -1,4 +1,5 @@
-// Scrolling long lists, compared with a plain page with the same number of rows in the same browser.
+// Measures scrolling in long lists, compared with a plain page with the same number of rows in the same
+// browser.
 import type { Page } from 'playwright-core'
 import type {} from '../../app/desktop/src/renderer/conversation/testing/page.tsx'
 import type {} from '../../app/desktop/src/renderer/tasks/testing/page.tsx'

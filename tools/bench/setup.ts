@@ -1,5 +1,5 @@
-// Setting up a task in an existing checkout, compared with the `git fetch` and `git worktree add` that are needed at
-// least.
+// Measures setting up a task in an existing checkout, compared with the minimum: a `git fetch` and a `git worktree
+// add`.
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'

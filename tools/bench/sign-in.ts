@@ -1,4 +1,5 @@
-// The time that the page adds to the start of the application, and the time for writing the page's documents.
+// Measures how much later the sign-in screen appears than an empty page would, and how often a document that
+// the page stores on disk is written while it changes 1000 times.
 import { cpSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

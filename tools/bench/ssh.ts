@@ -1,5 +1,5 @@
-// Operations on an SSH host with a short and a long network delay, compared with a single `ssh` that runs the same Git
-// commands in one script.
+// Measures operations on an SSH host with a short and a long network delay, compared with a single `ssh` that
+// runs the same Git commands in one script.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'

@@ -1,4 +1,4 @@
-// The table of todos: how the time to open it grows with the number of todos.
+// Measures how the time to open the table of todos grows with the number of todos.
 import type { DesktopBridge } from '../../app/desktop/src/bridge/contract.ts'
 import { caller, taskList } from '../../services/cloud/src/testing/people.ts'
 import { byTurns, type Measure } from '../bench.ts'

@@ -1,4 +1,4 @@
-// Opening a wiki page with 64 images, compared with a page with one image.
+// Measures opening a wiki page with 64 images, compared with a page with one image.
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'

@@ -1,5 +1,5 @@
-// The cost of the browser in which the application shows its window: its start, the calls between page and main
-// process, and its memory.
+// Measures the cost of the browser in which the application shows its window: its start, the calls between
+// page and main process, and its memory.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdtempSync, readFileSync } from 'node:fs'

@@ -1,5 +1,5 @@
-// A data folder (`~/.quillmere`) that has been used for three years, compared with a new one, and the cost of the idle
-// application.
+// Measures the application with a data folder (`~/.quillmere`) that has been used for three years, compared
+// with a new one, and the cost of the idle application.
 import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
@@ -64,7 +64,7 @@ async function openHome(past: Past, opened: Driven[]): Promise<Driven> {
   const turns = async () => {
     for (const title of ['one', 'two']) await turnIn(app, title)
   }
-  // These turns create the agent threads that `writePast` copies.
+  // Run turns first: they create the agents' saved conversations, which `writePast` copies.
   await turns()
   await app.quit()
   writePast(app, user.id, past)
@@ -140,7 +140,8 @@ function writePast({ quillmereHome, home }: Driven, userId: string, past: Past):
     const own = randomUUID()
     write(join(threads, day, `rollout-${second}-${own}.jsonl`), text.replaceAll(id, own))
   }
-  // Delete Codex's database of threads. Codex creates it again from the thread files, including the copies.
+  // Delete Codex's database of conversations. Codex creates it again from the conversation files, including
+  // the copies.
   for (const name of readdirSync(dirname(threads)))
     if (name.startsWith('state_')) rmSync(join(dirname(threads), name))
 }

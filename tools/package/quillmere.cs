@@ -1,5 +1,6 @@
-// What users of Windows double-click: starts the installed version without a console. It is compiled while packaging, by
-// the compiler that Windows brings along, so it must do with C# 5.
+// The program that users double-click on Windows. It starts the installed version without a console window.
+// It is compiled while the application is packaged, by the compiler that is part of Windows, which supports
+// only C# 5.
 using System;
 using System.Diagnostics;
 using System.IO;

@@ -1,4 +1,5 @@
-// Hands its command line on as it stands. A script for cmd.exe would read each %, ^ and quote in it once more.
+// Starts the client of `quillmere-remote-exec` and passes the command line on unchanged. A script for cmd.exe
+// would interpret each %, ^ and quote a second time.
 using System;
 using System.Diagnostics;
 

@@ -1,4 +1,4 @@
-// Tool server that lets an agent generate images through Quillmere's model gateway.
+// Runs the tool server (MCP) that lets an agent generate images through Quillmere's model gateway.
 import { randomUUID } from 'node:crypto'
 import { appendFileSync, mkdirSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'

@@ -1,4 +1,4 @@
-// Tool server that lets an agent read and write the todos of its task.
+// Runs the tool server (MCP) that lets an agent read and write the todos of its task.
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
 import { type TodoInput, todoKinds, todoPriorities, todoStatuses } from '@quillmere/domain/cloud-records'
@@ -12,7 +12,8 @@ const fields = {
   title: z.string().min(1),
   detail: text,
   kind,
-  // "blocked" is excluded because the page shows todos with this status as "CLOSED".
+  // Agents can't set the status "blocked": the page shows such todos as "CLOSED", so they would look
+  // finished.
   status: z.enum(todoStatuses).exclude(['blocked']).optional(),
   priority: z
     .enum(todoPriorities)

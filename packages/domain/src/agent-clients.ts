@@ -3,11 +3,11 @@ import { deepFreeze } from './freeze.ts'
 interface AgentClientRow {
   label: string
   adapterId: string
-  /** The image model that comes with the client, if any. */
+  /** The image model that the agent program can use without Quillmere's gateway, if any. */
   imageModel: { id: string; label: string; upstreamModelId: string; endpointPath: string } | undefined
-  /** True if a conversation can continue with another model or effort. */
+  /** True if the agent program can continue a conversation with another model or effort. */
   canSwitchModel: boolean
-  /** The paths of the user's own installation that the user can set. Maps the name of each path to the environment
+  /** The paths of an installed agent program that the user can configure. Maps the name of each path to the environment
    * variable that can hold it. */
   paths: Record<string, string>
 }
@@ -27,7 +27,8 @@ export const AGENT_CLIENTS = deepFreeze({
     canSwitchModel: false,
     paths: {
       codexBinary: 'QUILLMERE_LOCAL_CODEX_BINARY',
-      /** The program to start as the app-server, if it isn't the CLI itself. */
+      /** The program that runs as Codex's app-server (the process that takes the requests), if it isn't the Codex CLI
+       * itself. */
       appServerBinary: 'QUILLMERE_LOCAL_CODEX_APP_SERVER_BINARY',
       codexHome: 'QUILLMERE_LOCAL_CODEX_HOME',
     },

@@ -1,4 +1,5 @@
-/** Types of the agent settings: the paths of the user's own agent programs and the models that the user adds. */
+/** Defines the types of the agent settings: the paths of the user's own agent programs and the models that the user
+ * adds. */
 import type { LocalRuntimePaths } from './agent-clients.ts'
 import type { WireApi } from './custom-models.ts'
 

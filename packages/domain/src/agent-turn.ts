@@ -1,5 +1,5 @@
-/** Types of a coding agent's turn, shared by both processes: the request, the state that the page follows while the
- * turn runs, and the result. */
+/** Defines the types of a coding agent's turn, which both processes share: the request, the state that the page follows
+ * while the turn runs, and the result. */
 import type { AgentPermissionMode } from './permission-mode.ts'
 import type { AgentExecutionProvider, AgentSelection } from './selection.ts'
 import type { ImageAttachment } from './shell-records.ts'
@@ -124,7 +124,8 @@ export interface ContextResumeMessage {
   createdAtIso?: string
 }
 
-/** The newest messages of a conversation, given to a new agent thread so that it can continue the conversation. */
+/** The newest messages of a conversation, given to an agent that doesn't know the conversation, so that it can
+ * continue. */
 export interface ContextResume {
   source?: 'local-cache'
   previousThreadId?: string
@@ -161,15 +162,16 @@ export interface AgentTaskTurnRequest extends ModelChoice {
   prompt: string
   /** Context for the agent besides the prompt, such as a Git operation that has failed. */
   promptContext?: string
-  /** Id of the prompt in the turn's job. With it, the job keeps the result until a page has acknowledged it. */
+  /** Id of the prompt, which is also saved in the record of the turn's job (see `TurnJob`). With this id, the record
+   * keeps the result until a page has stored it. */
   promptId?: string
   /** "raw" sends the prompt unchanged, without Quillmere's instructions for tasks. */
   promptMode?: 'raw'
   threadId?: string
   sessionId?: string
-  /** Earlier messages of the conversation, for an agent that starts a new thread. */
+  /** Earlier messages of the conversation, for an agent that doesn't know the conversation. */
   contextResume?: ContextResume
-  /** Messages that the agent has not seen, or may have lost, in a thread that it resumes. */
+  /** Messages that the agent has not seen, or may have lost, although it resumes its saved conversation. */
   missedMessages?: ContextResume
   authToken: string
   permissionMode?: AgentPermissionMode
@@ -191,7 +193,7 @@ export interface QuickMessageTurnRequest extends ModelChoice {
   authToken: string
   conversationId: string
   prompt: string
-  /** Id of the prompt in the turn's job, as in `AgentTaskTurnRequest`. */
+  /** Id of the prompt, as in `AgentTaskTurnRequest`. */
   promptId?: string
   threadId?: string
   workspace?: QuickMessageWorkspace
@@ -199,7 +201,7 @@ export interface QuickMessageTurnRequest extends ModelChoice {
   missedMessages?: ContextResume
 }
 
-/** Identifies the turn of a task to stop. */
+/** Identifies the running turn of a task. */
 export interface TurnOfTask {
   userId: string
   taskId: string

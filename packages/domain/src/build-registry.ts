@@ -21,7 +21,8 @@ import { assertValidAgentRuntimeRegistry } from './validate-registry.ts'
 
 const LOCAL_PROVIDER = 'local'
 
-/** Returns the registry path of a model, from the catalog or added by the user. */
+/** Returns the registry path of a model: its agent client, provider and model id. The model is from the catalog or was
+ * added by the user. */
 function providerModelPathForLegacyModel(option: AgentModelOption): ProviderModelPath {
   const { id, provider } = option
   const runtimeId = localRuntimeOf(provider)
@@ -36,8 +37,8 @@ function codexProviderId({ id, provider, providerInstanceId }: AgentModelOption)
   return id
 }
 
-/** Returns the registry path of a model id. Only an exact match counts, so that a stored choice never selects another
- * model than the one it names. */
+/** Returns the registry path (agent client, provider and model id) for a model id. Only an exact match counts, so that
+ * a stored choice never selects another model than the one it names. */
 export function legacyAgentModelPath(
   modelId: string,
   customModels: readonly AgentModelOption[] = [],
@@ -60,8 +61,8 @@ export function clientOfChoice({
   return AGENT_CLIENTS[runtimeId].label
 }
 
-/** Builds the registry of the catalog and the given models. If it is invalid, throws an error that lists every
- * problem. */
+/** Builds the registry (all agent clients with their providers and models) from the catalog and the given models. If
+ * the result is invalid, throws an error that lists every problem. */
 export function buildAgentRuntimeRegistry(
   customModels: readonly AgentModelOption[] = [],
 ): AgentRuntimeRegistry {
@@ -168,7 +169,7 @@ function imageGenerationPolicy(option: AgentModelOption, path: ProviderModelPath
 }
 
 /** Returns the image model that belongs to an agent model. For the user's own clients, it is the client's image model.
- * For all models of Quillmere's gateway, it is the same gateway model. Custom models have none. */
+ * All agent models of Quillmere's gateway have the same image model of the gateway. Custom models have none. */
 function imageModelOf({ provider }: AgentModelOption, runtimeId: AgentRuntimeId) {
   const { imageModel } = AGENT_CLIENTS[runtimeId]
   const common: Pick<ProviderModel, 'availability' | 'capabilities' | 'parameters' | 'defaultParameters'> = {

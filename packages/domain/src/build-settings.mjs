@@ -1,4 +1,5 @@
-// Plain JavaScript, because `npm start` reads these settings before it installs the packages that run TypeScript.
+// This file is plain JavaScript, because `npm start` reads these settings before it installs the packages
+// that run TypeScript.
 
 /** Settings that are fixed at build time. While the addresses are empty, the application uses the cloud service that is
  * started beside it (see `QUILLMERE_LOCAL_CLOUD`). */
@@ -25,6 +26,6 @@ export function isLocalBuild() {
   return !apiBaseUrl && !apiBaseUrls.stage && !apiBaseUrls.production
 }
 
-/** Origin of the page. There is no server and no port: the host serves every request to this origin from the folder of
- * the built page. */
+/** Origin of the page. No server listens there: the application answers the browser's requests itself, with files from
+ * the folder of the built page. */
 export const pageOrigin = 'https://app.quillmere.localhost'

@@ -118,7 +118,7 @@ const openRouter = (row: Omit<ManagedRow<'openrouter'>, 'upstreamModel'>) =>
   managed('openrouter')({ ...row, upstreamModel: row.id })
 type LocalRow = Row & { id: string }
 
-/** Models that are offered for the user's own clients. */
+/** Models that are offered for the agent programs that the user has installed. */
 const LOCAL_MODELS: Record<AgentRuntimeId, [LocalRow, ...LocalRow[]]> = {
   codex: [
     {

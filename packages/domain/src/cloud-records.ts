@@ -1,6 +1,6 @@
-// Records of the cloud, and the request bodies that it accepts. The cloud returns null for a field without a value. The
-// client drops such fields, so they are optional here. Times are ISO strings in UTC with milliseconds unless noted
-// otherwise.
+// Defines the records of the cloud, and the request bodies that it accepts. The cloud returns null for a
+// field without a value. The client drops such fields, so they are optional here. Times are ISO strings in
+// UTC with milliseconds unless noted otherwise.
 
 import type { PreferredLanguage } from './preferred-language.ts'
 import type { Availability, BillingMode, ImageGenerationPolicy, ModelCapability } from './registry.ts'
@@ -206,7 +206,7 @@ export interface TodoInput {
 export const messageRoles = ['user', 'assistant', 'system'] as const
 export type MessageRole = (typeof messageRoles)[number]
 
-/** "chat" is a message, "operation" the card of an operation, "notice" a notice from the cloud. */
+/** "chat" is a message, "operation" the card of a Git operation, "notice" a notice from the cloud. */
 export const messageKinds = ['chat', 'operation', 'notice'] as const
 export type MessageKind = (typeof messageKinds)[number]
 
@@ -482,7 +482,7 @@ export interface CatalogModel {
   endpointPath?: string
   availability: Availability
   capabilities: ModelCapability[]
-  /** Null for a model without a pricing revision. The field itself is never missing. */
+  /** The version of the model's prices. Null if the prices have no version. The field itself is never missing. */
   pricingRevision: string | null
   pricing?: CatalogPricing
   imageGeneration?: ImageGenerationPolicy

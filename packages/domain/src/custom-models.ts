@@ -140,7 +140,7 @@ export function buildCustomAgentModelOption(config: CustomModelConfig): AgentMod
     providerInstanceLabel: config.providerLabel,
     upstreamModel: config.upstreamModel || standard.defaultUpstreamModel,
     aliases: [config.id, config.label, config.upstreamModel, standard.label].filter(Boolean),
-    // The user pays the provider directly.
+    // The price is zero, because the user pays the provider directly.
     pricing: usdTextTokenPricing(0, 0, 0),
     levels: standard.levels,
   }

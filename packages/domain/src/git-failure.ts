@@ -6,8 +6,8 @@ export interface GitFailure {
   kind: GitFailureKind
   /** The reason in one line. */
   sentence: string
-  /** Git's output without the command, the progress and the standard advice. Same as `sentence` if that tells the user
-   * how to get access to a remote. */
+  /** Git's output without the command, the progress and the standard advice. If `sentence` tells the user how to get
+   * access to a remote, `details` is the same text. */
   details: string
   /** For the kind "locked" the lock file. For "in-the-way" the files that Git would overwrite. */
   files: string[]
@@ -43,7 +43,7 @@ interface Asked {
   again: string
   /** True if the Git command contained the remote's address, not only the name "origin". */
   byAddress: boolean
-  /** The machine whose SSH keys are used. */
+  /** The machine whose SSH keys Git uses for the remote. */
   machine: string
 }
 
@@ -57,8 +57,9 @@ const readings: Reading[] = [
     kind: 'other',
     sign: /(?:could not read (?:Username|Password)|Authentication failed) for '([\p{L}\p{N}_.:/@~%+=,-]+)'/u,
     help({ again, byAddress }, server) {
-      // Without the remote's address, the command would be a `git fetch`. That asks for no password if the repository
-      // is public, so let the user store the password with `git credential`.
+      // If the failed Git command did not contain the remote's address, the command to try again would be a
+      // `git fetch`. That asks for no password if the repository is public, so let the user store the
+      // password with `git credential`.
       const enter = byAddress ? again : `\`echo url=${server}|git credential fill|git credential approve\``
       return `Git has no valid password or access token for ${server}. In a terminal, set a credential helper if there is none (\`git config --global credential.helper store\` keeps passwords in a file), run ${enter}, and enter yours. Then try again.`
     },
@@ -228,8 +229,8 @@ export function readGitFailure(message: string): GitFailure {
 function askedOf(args: string, host: string | undefined, code: string | undefined): Asked {
   // `ssh` itself failed, so Git never ran on the host.
   if (host && code === '-1') return { again: `\`ssh ${host}\``, byAddress: true, machine: 'this machine' }
-  // The user runs the command in a shell, and the address may come from somebody else. So use the address only if none
-  // of its characters has a meaning for a shell.
+  // The user will run this command in a shell, and the address may come from another person. So leave it out if any of
+  // its characters has a meaning for a shell.
   const [, url] = / -- (?=\S*:)([\p{L}\p{N}_.:/@~%+=,-]+)(?= |$)/u.exec(args) ?? []
   const again = url ? `\`git ls-remote ${url}\`` : "`git fetch` in the task's worktree"
   return {

@@ -1,6 +1,6 @@
-/** Jobs that the main process runs for the page: agent turns, Git operations and set-ups. Each has one record, which
- * outlives the page that requested the job. After it loads, a page requests all records once and then follows their
- * changes. A record gets its `result` when the job ends, and is kept until a page has acknowledged it. */
+/** Defines the jobs that the main process runs for the page: agent turns, Git operations and set-ups. Each job has one
+ * record, which outlives the page that requested the job. After it loads, a page requests all records once and then
+ * follows their changes. A record gets its `result` when the job ends, and is kept until a page has acknowledged it. */
 import type { AgentTurnResult, AgentTurnRuntimeState } from './agent-turn.ts'
 import type { TaskOperation } from './task-operation.ts'
 import type {
@@ -15,7 +15,8 @@ interface BaseJob<Result> {
   /** The task that the job belongs to. For a turn of a chat, the id of the conversation. */
   taskId: string
   startedAt: string
-  /** The result of the job, also if the request itself failed. Once it is set, nothing of the job is running. */
+  /** The result of the job. Also set if the request itself failed. Once there is a result, no part of the job is
+   * running any more. */
   result?: Result
 }
 
@@ -24,7 +25,7 @@ export interface TurnJob extends BaseJob<AgentTurnResult> {
   kind: 'turn'
   /** The `promptId` of the request. If a page finds no job for its prompt, no agent has received that prompt. */
   promptId?: string
-  /** True if the agent started working on its own, without a prompt. `promptId` is then the id of no prompt. */
+  /** True if the agent started working on its own, without a prompt. The job's `promptId` then belongs to no prompt. */
   isOwn?: true
   /** "waiting": something else is using the folder, and the agent starts as soon as that ends. "stopping": the user has
    * stopped the turn, and it is about to end. Ignore the state once there is a result. */
@@ -42,7 +43,7 @@ export interface TurnJob extends BaseJob<AgentTurnResult> {
 /** A Git operation on a task's branch, such as a commit or a sync. */
 export interface GitJob extends BaseJob<GitOperationResult | RemoteBranchList> {
   kind: 'git'
-  /** The card in the task's conversation, as the page created it. */
+  /** The operation's card in the task's conversation, as the page created it. */
   operation?: TaskOperation
   /** True while the operation waits for a hook, the network or the commit message. It can be stopped then. */
   isStoppable?: boolean

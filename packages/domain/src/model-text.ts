@@ -1,4 +1,4 @@
-/** Requests for a short text from a model, outside any conversation. */
+/** Defines the requests for a short text from a model, outside any conversation. */
 import type { AgentExecutionProvider, AgentSelection } from './selection.ts'
 
 interface ModelChoice {

@@ -3,9 +3,9 @@ interface SegmentRule {
   fallback: string
   /** Characters that are allowed besides letters, digits, ".", "_" and "-". */
   others?: string
-  /** Replaces each run of characters that are not allowed. */
+  /** Text that replaces each run of characters that are not allowed. */
   join?: string
-  /** Removes `join` from both ends. */
+  /** True to remove `join` from both ends of the result. */
   trim?: boolean
   max?: number
 }

@@ -197,7 +197,7 @@ export function agentSelectionV2FromLegacy(
   return path && { version: 2, ...path, parameters: { effort: thinkingLevel } }
 }
 
-/** Replaces an effort that the model no longer offers. */
+/** Replaces an effort that the model no longer offers by one that the model has. */
 function migratePersistedAgentSelection(
   registry: AgentRuntimeRegistry,
   selection: AgentSelection,
@@ -211,8 +211,8 @@ function migratePersistedAgentSelection(
     : { ...selection, parameters: { ...selection.parameters, effort: current } }
 }
 
-/** Shown to the user who chose the model, or who sent a prompt from another device to a task with this choice. The
- * error's code and path have the details. */
+/** Error message for the user who chose the model, or who sent a prompt from another device to a task with this choice.
+ * The error's code and path have the details. */
 const CHOICE_GONE = 'The chosen model is no longer available. Choose another model.'
 
 /** Returns the stored choice, checked against the registry. If a record has a selection, its older fields are ignored:
@@ -284,15 +284,15 @@ export function agentRuntimeExecutionProvider({
 export const agentRuntimeRequestModelId = ({ provider, model }: AgentSelectionResolution): string =>
   provider.transport === 'quillmere-gateway' ? model.id : model.upstreamModelId
 
-/** Returns a text that is the same for equal choices, whatever the order of their parameters. Running agent sessions
- * are found by it. */
+/** Returns a text that is the same for equal choices, whatever the order of their parameters. Used to find out whether
+ * a running agent session has the chosen model. */
 export const agentSelectionFingerprint = (selection: AgentSelection): string =>
   [selection.runtimeId, selection.providerId, selection.modelId, stableJson(selection.parameters)].join(
     '\u0001',
   )
 
-/** True if an agent's thread can continue with `selection`. `fingerprint` is that of the choice that the thread had
- * before. */
+/** True if an agent's thread (its saved conversation) can continue with `selection`. `fingerprint` is that of the
+ * choice that the thread had before. */
 export function canContinueThread(fingerprint: string, selection: AgentSelection): boolean {
   const { runtimeId, providerId } = selection
   const isSameAgent = fingerprint.startsWith(`${runtimeId}\u0001${providerId}\u0001`)

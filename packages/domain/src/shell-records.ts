@@ -1,4 +1,4 @@
-/** Records for the bridge groups config, cloud, log, updates and attachments. */
+/** Defines the records for the bridge groups config, cloud, log, updates and attachments. */
 
 export type ApiEnvironment = 'stage' | 'production'
 
@@ -30,7 +30,7 @@ export type CloudResponse =
 export interface LocalPathsInfo {
   environment: ApiEnvironment
   homePath: string
-  /** The suggested folder for managed clones. It may not exist yet. */
+  /** The suggested folder for managed clones, the clones that Quillmere creates itself. It may not exist yet. */
   workspacesPath: string
   /** File in which the cloud service on this machine saves its newest e-mail. Absent for the real service, which sends
    * e-mails. */

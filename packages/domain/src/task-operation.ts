@@ -98,7 +98,7 @@ interface TaskOperationStep {
   at?: string
 }
 
-/** Statuses with their names on the operation's card. */
+/** Names of the statuses, as the operation's card shows them. */
 export const taskOperationStatuses = {
   running: 'Running',
   success: 'Completed',

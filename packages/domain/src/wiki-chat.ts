@@ -1,5 +1,5 @@
-/** A user's chat about a project's documents, and the document that the user last read. The main process stores both;
- * the page shows copies. */
+/** Defines the records of a user's chat about a project's documents, and of the document that the user last read. The
+ * main process stores both; the page shows copies. */
 import type { TruncationReason } from './agent-turn.ts'
 import type { AgentSelection } from './selection.ts'
 
@@ -16,7 +16,7 @@ export interface WikiChatMessage {
   /** Set if the model's service ended the answer early. */
   truncatedBy?: TruncationReason
   error?: true
-  /** True if the user's balance with our service was used up. */
+  /** True if there was no answer because the user's Quillmere balance was used up. */
   unpaid?: true
   createdAt: string
 }
@@ -35,7 +35,7 @@ export interface WikiChatSession {
   userId: string
   projectId: string
   status: 'idle' | 'running' | 'stopping'
-  /** The id of the agent's thread. Empty until the agent has sent one. */
+  /** The id of the agent's thread (its saved conversation). Empty until the agent has sent one. */
   threadId: string
   messages: WikiChatMessage[]
   /** Increases with every change, so that a receiver knows which copy is newer. */

@@ -1,4 +1,4 @@
-/** Records of a project's wiki documents, for lists and for reading. */
+/** Defines the records of a project's wiki documents, for lists and for reading. */
 
 export interface WikiEntry {
   name: string
@@ -6,7 +6,7 @@ export interface WikiEntry {
   path: string
   absolutePath: string
   type: 'directory' | 'file'
-  /** 0 for entries directly in the root. */
+  /** Number of folders between the wiki's root and the entry: 0 for entries directly in the root. */
   depth: number
   readonly?: boolean
   virtual?: boolean

@@ -1,4 +1,4 @@
-/** Records of the bridge group workspace: the location of a task's worktree, its set-up and its state. */
+/** Defines the records of the bridge group workspace: the location of a task's worktree, its set-up and its state. */
 
 import type { CommitWriter } from './model-text.ts'
 import type { AgentPermissionMode } from './permission-mode.ts'
@@ -69,7 +69,7 @@ export interface TaskWorkspaceBinding {
 /** The repository in which a set-up creates a worktree. */
 export interface RepositoryChoice {
   setupMode: 'managed-clone' | 'existing-repo'
-  /** The folder that contains the managed clone. */
+  /** The folder in which the managed clone is created, a clone that belongs to Quillmere. */
   projectRoot?: string
   /** Any folder inside an existing checkout. */
   existingRepoPath?: string
@@ -268,7 +268,7 @@ export interface TaskGitInfoRequest {
 }
 
 export interface TaskGitInfo {
-  /** Number of changed files that are not in `changedFiles`. */
+  /** Number of changed files that are missing in `changedFiles`, because that list has a maximum length. */
   moreChangedFiles?: number
   targetBranch: string
   /** True if the target branch exists on origin. Absent if there is no worktree. */

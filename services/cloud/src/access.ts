@@ -1,4 +1,4 @@
-// Access checks: who may see and change the contents of a project.
+// Checks who may see and change the contents of a project.
 import type { ProjectRole } from '@quillmere/domain/cloud-records'
 import { type Call, HttpError } from './call.ts'
 import type { Store, Tables } from './store.ts'

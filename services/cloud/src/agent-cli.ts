@@ -1,6 +1,6 @@
-// The messages that the agent CLI exchanges with a model (measured with version 0.145.0). The CLI offers its tools in
-// one of two ways. A model that the CLI knows gets a single tool, and passes JavaScript to it that calls the others.
-// Any other model calls each tool directly.
+// Reads and creates the messages that the agent CLI exchanges with a model (measured with version 0.145.0).
+// The CLI offers its tools in one of two ways. A model that the CLI knows gets a single tool, and passes
+// JavaScript to it that calls the others. Any other model calls each tool directly.
 import { setTimeout as pause } from 'node:timers/promises'
 import { newId } from './store.ts'
 

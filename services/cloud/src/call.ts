@@ -1,4 +1,4 @@
-// Types for the handlers of API requests.
+// Defines the types for the handlers of API requests.
 import type { z } from 'zod'
 import type { Tables } from './store.ts'
 
@@ -14,7 +14,7 @@ export class HttpError extends Error {
 }
 
 export interface PublicCall {
-  /** The path segments that match ":" in the route. */
+  /** The path segments that are in the position of a ":" in the route, such as the project's id. */
   ids: string[]
   query: URLSearchParams
   /** Returns the validated body, or throws an error with status 400. */

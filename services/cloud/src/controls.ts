@@ -1,4 +1,4 @@
-// Test controls that delay, replace or drop responses.
+// Lets tests delay, replace or drop the service's responses.
 import { setTimeout as pause } from 'node:timers/promises'
 import { Reply } from './call.ts'
 
@@ -47,8 +47,8 @@ export function createControls() {
       logSize += size
       while (logSize > LOG_BYTES || log.length > 10_000) logSize -= log.shift()!.size
     },
-    /** Returns the effects that tests have set for this request: at most one of each kind, the oldest first. Each
-     * returned effect counts as used once. */
+    /** Returns the effects (a delayed, replaced or dropped response) that tests have set for this request: at most one
+     * of each kind, the oldest first. Each returned effect counts as used once. */
     take(call: { method: string; path: string }) {
       const next = <Kind extends Effect['kind']>(kind: Kind) => {
         const rule = rules.find(

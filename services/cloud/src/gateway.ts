@@ -1,4 +1,4 @@
-// The model gateway, used by the agent CLI, the page and the image tool server.
+// Runs the model gateway, which the agent CLI, the page and the image tool server use.
 import { setTimeout as pause } from 'node:timers/promises'
 import { crc32, deflateSync } from 'node:zlib'
 import { z } from 'zod'

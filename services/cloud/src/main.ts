@@ -1,7 +1,7 @@
-// Runs the service as a process of its own: main.ts DATA_FOLDER PAGE_ORIGIN. The first line of output contains the
-// service's address and the path of the newest e-mail. All further output is for the user. The service exits when its
-// standard input closes, which happens when the last process that holds the other end has exited. No other process uses
-// the data folder.
+// Runs the service as a process of its own: main.ts DATA_FOLDER PAGE_ORIGIN. The first line of output
+// contains the service's address and the path of the newest e-mail. All further output is for the user. The
+// service exits when its standard input closes. That is a pipe, which closes when the last process that holds
+// its other end has exited. The caller makes sure that no other process uses the data folder.
 import { createHash } from 'node:crypto'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'

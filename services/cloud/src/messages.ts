@@ -1,4 +1,4 @@
-// The messages of tasks and quick messages. Both are stored and paged in the same way.
+// Handles the messages of tasks and quick messages. Both are stored and paged in the same way.
 import { isDeepStrictEqual } from 'node:util'
 import {
   type Answered,
@@ -106,8 +106,8 @@ export function messageRoutes(store: Store, quirks: Partial<ServerQuirks>): Rout
         workspaceSshTarget,
         workspaceProxyPath,
       )
-    // An agent's thread belongs to the model that it was started with, so drop the thread when the model changes. The
-    // client cannot clear the field, because it sends no fields without a value.
+    // An agent's thread (its saved conversation) belongs to the model that it was started with, so drop the thread when
+    // the model changes. The client cannot delete the thread's id itself, because it sends no fields without a value.
     if (before.selection && !isDeepStrictEqual(before.selection, conversation.selection)) {
       conversation.codexThreadId = given.codexThreadId ?? undefined
       conversation.codexSessionId = given.codexSessionId ?? undefined

@@ -1,5 +1,5 @@
-// Remote commands: prompts that a user sends from another device. Each waits until a desktop of the task's owner takes
-// it.
+// Handles remote commands: prompts that a user sends from another device. Each waits until a desktop of the
+// task's owner takes it.
 import {
   type RemoteCommandPresenceResult,
   type RemoteCommandSyncResponse,

@@ -113,7 +113,7 @@ export async function startCloud(options: CloudOptions) {
     const url = new URL(request.url!, `http://${own}`)
     const version = request.headers['x-quillmere-client-version']
     const logged: LoggedCall = {
-      // Node handles HEAD as a GET whose body it leaves out.
+      // Handle a HEAD request like GET: Node leaves out the body of the response.
       method: request.method === 'HEAD' ? 'GET' : request.method!,
       path: url.pathname.replace(/^\/v1(?=\/)/, ''),
       query: Object.fromEntries(url.searchParams),

@@ -1,5 +1,5 @@
-// The service's database, in memory and as lines of JSON in a file. Each line contains all changes of one request, so a
-// killed process has saved either all of them or none.
+// Keeps the service's database in memory, and saves it as lines of JSON in a file. Each line contains all
+// changes of one request, so a killed process has saved either all of them or none.
 import { randomBytes } from 'node:crypto'
 import {
   appendFileSync,

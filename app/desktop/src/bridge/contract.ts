@@ -146,7 +146,7 @@ export const contract = {
     clear: ask<(token: string) => boolean>(),
   },
   cloud: {
-    /** Sends a request to the cloud. Never retries it. */
+    /** Sends a request to the cloud once, without retries. */
     send: ask<(call: CloudCall) => CloudResponse>(),
   },
   updates: {
@@ -167,7 +167,7 @@ export const contract = {
   cache: {
     readJson: ask<(key: string) => unknown>(),
     writeJson: ask<(key: string, value: unknown) => boolean>(),
-    /** Replaces the records of a stored list from the index `start` on by `items`. */
+    /** Replaces the end of a stored list: all records from the index `start` on are replaced by `items`. */
     writeListEnd: ask<(key: string, start: number, items: unknown[]) => boolean>(),
     deleteJson: ask<(key: string) => boolean>(),
   },

@@ -16,8 +16,8 @@ export function createBridge(
     (...args: unknown[]) =>
       new Promise((resolve, reject) => {
         const id = ++lastId
-        // Remove them, because JSON would turn a trailing `undefined` into null, and the handler's default value would
-        // not be used.
+        // Remove each `undefined` at the end of the arguments. JSON would turn it into null, and the
+        // handler's default value would not be used.
         while (args.length > 0 && args.at(-1) === undefined) args.pop()
         // `send` throws for a value that JSON cannot represent. That rejects the promise.
         send({ id, op, args })

@@ -87,7 +87,7 @@ export interface AgentSessionInput {
   /** Called when the session has ended. It must then be removed from the list of sessions, so that no later turn uses
    * it. */
   onEnded?: () => void
-  /** Called between two turns, when the last command that the agent has left running has ended. */
+  /** Called between two turns, when the last shell command that the agent has left running has ended. */
   onCommandsEnded?: () => void
   /** Called when the agent starts working on its own. It is interrupted unless the callback starts a turn (without a
    * prompt) before it returns. */
@@ -125,7 +125,7 @@ export interface AgentTurnCallbacks extends Omit<AgentPrompt, 'text'> {
 }
 
 export interface SessionStartResult {
-  /** True if the session should have resumed a saved thread, but had to start a new one. */
+  /** True if the session should have resumed a saved conversation, but had to start a new one. */
   restarted: boolean
   resumed: boolean
 }
@@ -135,7 +135,7 @@ export interface SessionTurnResult {
   events: string[]
   turnId?: string
   finalMessage?: string
-  /** Only the last message of the answer. The agent often writes several messages during a turn, between its
+  /** Only the last message of the answer. The agent often writes several messages during a turn, between its shell
    * commands. */
   lastMessage?: string
   /** Reason why the final message is incomplete, if it is. */

@@ -11,9 +11,11 @@ export class Alarms {
   }
 
   update({ scheduledFor, id, humanSchedule, recurring, nextFireAt }: Fields): void {
-    // The tool for a single wake-up. A new wake-up replaces the last one, and the time 0 cancels it.
+    // This is the result of the tool that sets a single wake-up. A new wake-up replaces the last one, and the
+    // time 0 cancels it.
     if (typeof scheduledFor === 'number') this.#due.set('wakeup', scheduledFor)
-    // The tools for scheduled jobs. Only the result of setting a job has a `humanSchedule`, not that of deleting one.
+    // This is a result of the tools for scheduled jobs. Only the result of setting a job has a
+    // `humanSchedule`, not that of deleting one.
     const job = asString(id)
     if (!job) return
     const isOnce = recurring === false && typeof nextFireAt === 'number'

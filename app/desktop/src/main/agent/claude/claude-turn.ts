@@ -78,8 +78,8 @@ export class ClaudeTurn extends AgentTurn {
       this.emitRuntime(this.coordinator.setRootTurnId(this.turnId))
     }
     this.active(`claude:${asString(event.type) ?? 'event'}`)
-    // Set if the event comes from a sub-agent. Its messages are meant for the main agent and not shown as a part of
-    // the answer.
+    // If the event comes from a sub-agent, this is the ID of the tool call that has started it. The messages of
+    // sub-agents are meant for the main agent, so they aren't shown as a part of the answer.
     const agent = asString(event.parent_tool_use_id)
     switch (event.type) {
       case 'stream_event':
@@ -150,7 +150,8 @@ export class ClaudeTurn extends AgentTurn {
   }
 
   #noteRetry({ attempt, max_retries, error_status, error }: Fields): void {
-    // After the retry, Claude Code sends the incomplete message again.
+    // The connection to the model was interrupted. Mark the incomplete message as interrupted: after the
+    // retry, Claude Code sends the message again.
     this.answer.breakOff()
     const reason = firstString(error) ?? error_status
     const activity = `Reconnecting... ${attempt}/${max_retries}${reason ? `: ${reason}` : ''}`

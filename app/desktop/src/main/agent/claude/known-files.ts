@@ -19,7 +19,8 @@ const read = {
   ],
 }
 
-/** Returns two values that change with what a running process doesn't notice. */
+/** Returns two fingerprints of files that a running Claude Code process doesn't read again. If one of them changes, the
+ * process works with outdated data. */
 export function readKnownState(env: NodeJS.ProcessEnv, cwd: string, threadId?: string) {
   const { oauthAccount, customApiKeyResponses, mcpServers, projects } = readClaudeState(env)
   const account = asRecord(oauthAccount).accountUuid

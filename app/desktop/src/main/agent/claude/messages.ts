@@ -30,7 +30,8 @@ export function claudeCodeExitMessage(
   answer: string,
   resultError?: string,
 ): string {
-  // Return both texts: standard error may contain nothing but warnings.
+  // Return both texts. Standard error may contain nothing but warnings, and then only the result says what
+  // failed.
   if (standardError && resultError && !standardError.includes(resultError))
     return `${standardError}\n\n${resultError}`
   if (standardError) return standardError

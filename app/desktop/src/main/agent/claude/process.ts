@@ -24,7 +24,7 @@ interface ClaudeProcessOwner {
   onCommandsEnded(): void
 }
 
-/** One process of Claude Code, which works on one prompt after another. When the process exits, it also ends the
+/** One process of Claude Code, which works on one prompt after another. When the process exits, it also ends the shell
  * commands that it has started. If the process is killed, its commands continue to run. */
 export class ClaudeProcess {
   readonly exited: LiveProcess['exited']
@@ -32,7 +32,7 @@ export class ClaudeProcess {
   readonly #owner: ClaudeProcessOwner
   /** IDs of the shell commands that are running as a part of the agent's current work. */
   readonly #calls = new Set<string>()
-  /** Number of commands that are running in the background, perhaps since an earlier turn. */
+  /** Number of shell commands that are running in the background, perhaps since an earlier turn. */
   #inBackground = 0
   readonly #alarms = new Alarms()
   readonly #noteCommands: () => Promise<void>
@@ -58,7 +58,7 @@ export class ClaudeProcess {
     )
   }
 
-  /** True if a command is running in the background. It may be from an earlier turn. */
+  /** True if a shell command is running in the background. It may be from an earlier turn. */
   get hasCommands(): boolean {
     return this.#inBackground > 0
   }
@@ -160,7 +160,7 @@ export class ClaudeProcess {
   }
 
   /** Interrupts the agent's work, so that the stop is recorded in the saved conversation, and then ends the process.
-   * Claude Code also ends its commands, and kills those that are still running after 1.5 seconds. */
+   * Claude Code also ends its shell commands, and kills those that are still running after 1.5 seconds. */
   stop(): Promise<void> {
     return this.#endAfter(this.#interrupt)
   }
@@ -185,8 +185,8 @@ export class ClaudeProcess {
   }
 }
 
-/** True if a background task of Claude Code is a sub-agent and not a command. The turn lasts until all sub-agents have
- * ended. */
+/** True if a background task of Claude Code is a sub-agent and not a shell command. The turn lasts until all sub-agents
+ * have ended. */
 export const isAgentTask = ({ task_type }: Fields): boolean => /agent|workflow/.test(String(task_type))
 
 const commandsAmong = (tasks: unknown): number =>

@@ -21,7 +21,7 @@ import { systemPromptArgs } from './system-prompt.ts'
 
 /** Permission modes of Claude Code with their names for the user, from the most to the least permissive. If the user's
  * settings forbid the requested mode, Claude Code doesn't say so: it asks for permission at every step, which fails
- * here. So the next mode in this list is tried. */
+ * here, because nobody can reply. So the next mode in this list is tried. */
 const modes = [
   ['bypassPermissions', 'Full Access'],
   ['auto', 'Auto Permission'],
@@ -57,7 +57,7 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
   /** The runtime with the model and effort that the process uses now. */
   #runtime: SessionRuntime | undefined
   readonly #commands = new Map<string, Fields>()
-  /** Claude Code's messages about commands that have ended between two turns. The next turn shows them. */
+  /** Claude Code's messages about shell commands that have ended between two turns. The next turn shows them. */
   readonly #ended: Fields[] = []
   /** All processes, including those that are still exiting. */
   readonly #processes = new Set<ClaudeProcess>()
@@ -124,7 +124,7 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
       turn.note('Claude Code keeps its model and effort until its commands have ended.')
     if (!mustStay && (isNew || !isSwitched)) await this.#replaceProcess()
     const rulesArgs = this.#process ? [] : await systemPromptArgs(launch.binary, this.input, rules)
-    // The session may have been stopped during the calls above.
+    // Don't send the prompt if the session was stopped during the calls above.
     if (this.ending) return
     this.#rules = rules
     if (isSwitched || !mustStay) this.#runtime = this.input.runtime
@@ -171,8 +171,8 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
           }
           this.input.onBegin?.()
         }
-        // Return false while a turn is being stopped. Its commands end first, and the agent would start working again
-        // to look at their results.
+        // Return false while a turn is being stopped. Its shell commands end first, and the agent would start
+        // working again to look at their results.
         return this.turn?.state === 'running'
       },
       onIdle: () => {
@@ -219,9 +219,9 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
       ...['--print', '--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose'],
       ...['--include-partial-messages', '--model', modelFamily(model), '--effort', effort],
       ...['--permission-mode', claudePermissionMode(permissionMode), sessionFlag, this.threadId!],
-      // Continue in a copy of the conversation if a replaced process is still running for its commands. When they end,
-      // that process adds a record to the old conversation. Claude Code would later resume from that record and lose
-      // all messages that were added in the meantime.
+      // Continue in a copy of the conversation if a replaced process is still running for its shell commands.
+      // When they end, that process adds a record to the old conversation. Claude Code would later resume
+      // from that record and lose all messages that were added in the meantime.
       ...(this.#hasStartedClaudeSession && this.input.isShared?.(this.threadId!) ? ['--fork-session'] : []),
       ...(isOneShot ? ['--no-session-persistence', '--settings', oneShotSettings] : []),
       // Without full access, don't load the repository's settings, because they can start programs. `--add-dir` makes
@@ -247,8 +247,8 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
     if (event.subtype === 'init') void this.#checkMode(turn, asString(event.permissionMode))
   }
 
-  /** Compares the permission mode that Claude Code reports with the requested one. If the user's settings have
-   * forbidden that, switches to the most permissive mode that is allowed and tells the user. */
+  /** Compares the permission mode that Claude Code reports with the requested one. If the user's settings forbid the
+   * requested mode, switches to the most permissive mode that is allowed and tells the user. */
   async #checkMode(turn: ClaudeTurn, mode: string | undefined): Promise<void> {
     const wanted = modes.findIndex(([name]) => name === claudePermissionMode(this.input.permissionMode))
     let given = modes.findIndex(([name]) => name === mode)
@@ -272,7 +272,7 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
   }
 
   protected async interrupt({ hasBegun }: ClaudeTurn): Promise<void> {
-    // Don't wait here. The caller ends the session next, which waits until the process has exited.
+    // Don't wait until the process has exited. The caller ends the session next, and that waits for the exit.
     if (hasBegun) void this.#process?.stop()
   }
 

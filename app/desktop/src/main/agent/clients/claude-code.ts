@@ -15,7 +15,7 @@ import type { LocalAgentClient } from './agent-client.ts'
 const maxInstallMs = 10_000
 /** Paths at which Claude Code has existed. If one of them is missing, it is probably being updated. */
 const known = new Set<string>()
-/** Path of the Claude Code that was found on this machine because the user has configured none. */
+/** Path at which Claude Code was found on this machine. Used if the user has configured no path. */
 let detected = ''
 
 export const claudeCode: LocalAgentClient = {
@@ -59,9 +59,9 @@ async function installed(program: string): Promise<void> {
 }
 
 /** Returns the launch arguments that limit the agent's tools. To generate a short text, the agent needs no tools. To
- * answer questions about a project, it gets tools for reading, and commands: the repository has no worktree then, so
- * only Git commands can read it. Web tools and the user's own tool servers are off, because they could send away what
- * the agent has read. */
+ * answer questions about a project, it gets tools for reading, and shell commands: the repository has no worktree then,
+ * so only Git commands can read it. Web tools and the user's own tool servers are off, because they could send away
+ * what the agent has read. */
 function readingArgs({ isOneShot, readsOnly }: SessionInput): string[] {
   if (isOneShot) return ['--tools', '', '--strict-mcp-config']
   if (!readsOnly) return []
@@ -69,6 +69,6 @@ function readingArgs({ isOneShot, readsOnly }: SessionInput): string[] {
 }
 
 /** Permission rules of Claude Code that forbid writing while the agent answers a question. Without them, "Auto
- * Permission" would let commands write to the working directory unchecked. The first rule also covers redirections and
- * commands such as `touch`, `cp` and `rm`. */
+ * Permission" would let shell commands write to the working directory unchecked. The first rule also covers
+ * redirections and commands such as `touch`, `cp` and `rm`. */
 const writingCommands = ['Edit(//**)', 'Bash(git * --output*)']

@@ -20,7 +20,7 @@ interface CodexAppServerOwner {
   /** Called for each message that shows that the agent is still working. */
   onActivity(reason: string): void
   onNotification(method: string, params: unknown): void
-  /** Called when the last running command has ended. */
+  /** Called when the last running shell command has ended. */
   onCommandsEnded(): void
   /** Called after a request from Codex was rejected, because Quillmere doesn't support it. */
   onRefused(method: string): void
@@ -87,8 +87,8 @@ export class CodexAppServer {
     this.#rpc.notify(method, params)
   }
 
-  /** Ends the process and the commands that it has started. Resolves when all of them have exited. Pending requests
-   * are rejected with `reason`. */
+  /** Ends the process and the shell commands that it has started. Resolves when all of them have exited. Pending
+   * requests are rejected with `reason`. */
   end(reason: Error): Promise<void> {
     this.#ending ??= this.#end(reason)
     return this.#ending
@@ -96,7 +96,7 @@ export class CodexAppServer {
 
   async #end(reason: Error): Promise<void> {
     this.#rpc.failPending(new Error(redactedMessage(reason, 'Codex request failed')))
-    // Close the standard input first. Codex then saves its threads, kills its commands and exits.
+    // Close the standard input first. Codex then saves its threads, kills its shell commands and exits.
     await this.#process.end({ ask: () => this.#process.stdin.end() })
     this.activity.commands.clear()
   }
@@ -207,8 +207,8 @@ export class CodexAppServer {
 const exitError = (exit: Exit | undefined, errorOutput: string) =>
   new Error(lastWords(errorOutput) ?? `Codex app-server exited with code ${exit?.code ?? 'unknown'}`)
 
-/** Returns the parameters of a message without the agent's texts and the output of its commands, which don't belong in
- * the log. */
+/** Returns the parameters of a message without the agent's texts and the output of its shell commands, which don't
+ * belong in the log. */
 function withoutItemContent(params: unknown): object {
   const { item, turn, ...others } = asRecord(params)
   const { id, type, status } = asRecord(item)

@@ -32,8 +32,8 @@ const activityLineWindowMs = 900
  * follows within milliseconds. If it is lost, we have to request the turn's status. That is slow: the response
  * contains the whole conversation. */
 const turnEndGraceMs = 1000
-/** Limits for ending the commands of an interrupted collaborator: the request is repeated for `minCleanupMs`, and up
- * to `cleanupLimitMs` while commands are known to be running. */
+/** Limits for ending the shell commands of an interrupted collaborator: the request is repeated for `minCleanupMs`, and
+ * up to `cleanupLimitMs` while commands are known to be running. */
 const cleanupLimitMs = 2000
 const minCleanupMs = 500
 const cleanupPauseMs = 50
@@ -61,7 +61,7 @@ export class CodexTurn extends AgentTurn {
   readonly #images: Promise<ImageAttachment[]>[] = []
   #rootTerminalError: string | undefined
   #refusal: { status?: number; isTooLong?: boolean } = {}
-  /** Pending requests that end the commands of interrupted collaborators. The turn isn't over before them. */
+  /** Pending requests that end the shell commands of interrupted collaborators. The turn isn't over before them. */
   readonly #cleanups: Promise<unknown>[] = []
   #lastActivityLine = { message: '', at: 0 }
 
@@ -146,15 +146,15 @@ export class CodexTurn extends AgentTurn {
     void this.#settleOutcome(route.terminalOutcome)
   }
 
-  /** Ends the commands that an interrupted collaborator has left running. Repeats the request for a while, because
-   * Codex doesn't know about a command until a tenth of a second after its start. */
+  /** Ends the shell commands that an interrupted collaborator has left running. Repeats the request for a while,
+   * because Codex doesn't know about a command until a tenth of a second after its start. */
   async #endCommandsOf(threadId: string | undefined): Promise<void> {
     const begun = Date.now()
     const isWithin = (ms: number) => Date.now() - begun < ms
     const limits = { timeoutMs: cleanupLimitMs, countsAsActivity: false }
     do {
-      // Ignore errors. The request fails if the main agent has closed the collaborator, and then its commands have
-      // ended, too.
+      // Ignore errors. The request fails if the main agent has closed the collaborator, and then its shell
+      // commands have ended, too.
       await this.host.server.request('thread/backgroundTerminals/clean', { threadId }, limits).catch(() => {})
       await pause(cleanupPauseMs)
     } while (

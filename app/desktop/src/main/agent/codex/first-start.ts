@@ -2,8 +2,8 @@ import { createKeyedChain } from '@quillmere/domain/concurrency'
 
 /** Maximum time for which other Codex processes wait until the first one has started. Two processes that set up the
  * same new Codex home (`CODEX_HOME`) at the same time conflict, and one of them exits. The same happens after some
- * Codex updates: the first process imports all past threads into a new database, which took nearly two minutes for 5
- * GB, and the other process gives up after 30 s. */
+ * Codex updates: the first process imports all past conversations into a new database, which took nearly two minutes
+ * for 5 GB, and the other process gives up after 30 s. */
 const maxFirstStartMs = 10 * 60_000
 const inOrder = createKeyedChain()
 const ready = new Set<string>()

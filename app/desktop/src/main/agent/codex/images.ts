@@ -124,8 +124,8 @@ const readImageDimensions = (bytes: Buffer, mimeType: ImageMimeType) =>
     ? { width: bytes.readUInt32BE(16), height: bytes.readUInt32BE(20) }
     : {}
 
-/** Returns the path of the session file, in which Codex records a thread. Codex has a folder for each day, and the
- * newest are searched first. */
+/** Returns the path of the session file, in which Codex records a conversation. Codex has a folder for each day, and
+ * the newest are searched first. */
 const findCodexSessionFile = (codexHome: string, threadId: string): Promise<string | undefined> =>
   findFileBySuffix(join(codexHome, 'sessions'), `${threadId}.jsonl`, 4)
 
@@ -215,7 +215,7 @@ interface GeneratedImagesOptions {
 export class GeneratedImages {
   readonly #options: GeneratedImagesOptions
   readonly #known = new Set<string>()
-  /** Path of the file in which Codex records the session's thread. Undefined until the file has been found. */
+  /** Path of the file in which Codex records the session's conversation. Undefined until the file has been found. */
   #sessionPath: string | undefined
 
   constructor(options: GeneratedImagesOptions) {

@@ -8,9 +8,9 @@ import { isPathInside } from '../../shell/path-inside.ts'
 /** Maximum number of bytes to read from an AGENTS.md. Codex itself has the same limit. */
 const maxRulesLength = 32 * 1024
 
-/** Returns the settings of a Codex thread that say whether the repository is trusted. Codex starts the tool servers
- * and hooks of a trusted repository. Without these settings, Codex would decide itself and save the decision in the
- * user's settings file. */
+/** Returns the settings of a Codex thread (conversation) that say whether the repository is trusted. Codex starts the
+ * tool servers and hooks of a trusted repository. Without these settings, Codex would decide itself and save the
+ * decision in the user's settings file. */
 export async function projectTrust(cwd: string, permissionMode: AgentPermissionMode) {
   const trusted = permissionMode === 'full-access'
   const folders = [cwd, await realpath(cwd).catch(() => cwd)]
@@ -19,9 +19,9 @@ export async function projectTrust(cwd: string, permissionMode: AgentPermissionM
   return trusted ? { projects } : { projects, project_doc_max_bytes: 0 }
 }
 
-/** Returns the instructions in the repository's AGENTS.md, to be sent as a part of a thread's first prompt. Empty with
- * full access, because Codex then reads the file itself. In an untrusted repository, Codex ignores the file or, in
- * some versions, would even follow a link out of the repository. */
+/** Returns the instructions in the repository's AGENTS.md, to be sent as a part of the first prompt of a conversation.
+ * Empty with full access, because Codex then reads the file itself. In an untrusted repository, Codex ignores the file
+ * or, in some versions, would even follow a link out of the repository. */
 export async function projectRules(cwd: string, permissionMode: AgentPermissionMode): Promise<string> {
   const rules = permissionMode === 'full-access' ? undefined : await readProjectRules(cwd)
   if (!rules) return ''

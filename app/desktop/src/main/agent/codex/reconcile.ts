@@ -81,7 +81,7 @@ interface ReconcilerOptions {
 export class CodexTurnReconciler {
   readonly #options: ReconcilerOptions
   /** Counts the messages that show that the main agent is working. The response to a status request is ignored if this
-   * number has changed since. */
+   * number has changed since the request was sent. */
   #epoch = 0
   #timer: NodeJS.Timeout | undefined
   #asking = false

@@ -2,7 +2,7 @@ import type { AgentTaskTurnRequest } from '@quillmere/domain/agent-turn'
 import { normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
 
 /** Returns instructions on how to use standard input with `quillmere-remote-exec`, the program that runs an agent's
- * commands on the SSH host. On Windows, files must be sent as Base64: in a pipe, Windows PowerShell 5.1 replaces
+ * shell commands on the SSH host. On Windows, files must be sent as Base64: in a pipe, Windows PowerShell 5.1 replaces
  * non-ASCII letters with "?". */
 export const remoteInputAdvice = (target: string): string[] => [
   'It reads its standard input, so in loops write `quillmere-remote-exec COMMAND </dev/null`.',

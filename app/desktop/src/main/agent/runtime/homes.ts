@@ -1,5 +1,5 @@
-/** Paths of the separate home directories in which Quillmere runs agents, one for each Quillmere account. An agent
- * there can't change the user's own configuration. */
+/** Returns the paths of the separate home directories in which Quillmere runs agents, one for each Quillmere account.
+ * An agent there can't change the user's own configuration. */
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, symlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
@@ -25,14 +25,14 @@ const inRoot =
     join(codexPhaseRootPath(user), ...names)
 
 export const codexHomePath = inRoot('home')
-/** Returns the folder for temporary files that Quillmere itself writes for its agents. Commands of agents use
+/** Returns the folder for temporary files that Quillmere itself writes for its agents. Shell commands of agents use
  * `agentTemporaryFolder`. */
 export const codexTempPath = inRoot('tmp')
 export const codexUserHomePath = inRoot('user-home')
 
-/** Returns the folder for temporary files of an agent's commands, such as the sockets of a browser, and creates it if
- * it's missing. We never empty this folder, because commands may still run after their agent has exited. The operating
- * system deletes old temporary files. */
+/** Returns the folder for temporary files of an agent's shell commands, such as the sockets of a browser, and creates
+ * it if it's missing. We never empty this folder, because commands may still run after their agent has exited. The
+ * operating system deletes old temporary files. */
 function agentTemporaryFolder(user: string): string {
   const folder = privateTemporaryFolder('agents', 20)
   if (!folder) return codexTempPath(user)

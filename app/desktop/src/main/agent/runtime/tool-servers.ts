@@ -1,4 +1,4 @@
-/** Settings for Quillmere's own tool servers (MCP): programs that give agents tools for todos and images. Codex takes
+/** Configures Quillmere's own tool servers (MCP): programs that give agents tools for todos and images. Codex takes
  * these settings as launch arguments, Claude Code as JSON. */
 import { dirname, join } from 'node:path'
 import { getApiRuntimeConfig } from '../../shell/api-config.ts'

@@ -79,7 +79,8 @@ async function copyUserSettings(user: string, cwd: string): Promise<void> {
     copyNpmSettings(join(home, '.npmrc'), lastNpmCopyPath(user)),
     updateFile(join(home, pipFiles[0]!), pipSettings),
     updateFile(gitCopy, () => {
-      // Create an empty `.gitconfig` for the agent. Without it, `git config --global` would write into our copy.
+      // Create an empty `.gitconfig` for the agent. Without it, `git config --global` would write into our
+      // copy of the user's settings.
       mkdirSync(home, { recursive: true })
       appendFileSync(join(home, '.gitconfig'), '')
       return copiedGitSettings(cwd)

@@ -1,9 +1,9 @@
 /** Makes the user's development tools available to agents: programs, downloaded packages and settings, but no logins.
- * A command works for an agent as in the user's terminal, unless it needs a login.
+ * A shell command works for an agent as in the user's terminal, unless it needs a login.
  *
  * An agent with a separate home directory finds the tools through environment variables. With "Auto Permission",
- * commands can't write to any home directory, not even the commands of the Codex that the user has installed. So their
- * downloads are saved in separate folders. */
+ * shell commands can't write to any home directory, not even the commands of the Codex that the user has installed. So
+ * their downloads are saved in separate folders. */
 import { mkdirSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { codexPhaseRootPath, quillmereUserHomePath } from '../../shell/home.ts'
@@ -45,8 +45,8 @@ const withheld = named(
   'PATH|PWD|OLDPWD|INIT_CWD|XDG_RUNTIME_DIR',
 )
 
-/** Variables that give access to the screen on Linux. With them, a command can open windows and control the user's
- * desktop. */
+/** Variables that give access to the screen on Linux. With them, a shell command can open windows and control the
+ * user's desktop. */
 const screen = ['DISPLAY', 'WAYLAND_DISPLAY', 'XAUTHORITY', 'XDG_RUNTIME_DIR']
 
 // Default folders of the user's tools below the home directory, by the variable that tells the tool where its folder
@@ -71,8 +71,8 @@ const installed: Record<string, [linux: string, macOS: string, windows: string]>
   npm_config_cache: ['.npm', '.npm', 'AppData/Local/npm-cache'],
 }
 
-// Variables that tell tools where to save their downloads, with the name of each tool's subfolder. Used with "Auto
-// Permission", where commands can write only to the worktree and to our folder for downloads.
+// Variables that tell tools where to save their downloads, with the name of each tool's subfolder. Used with
+// "Auto Permission", where shell commands can write only to the worktree and to our folder for downloads.
 
 const downloads: Record<string, string> = {
   XDG_CACHE_HOME: '',
@@ -141,7 +141,7 @@ function namesFolders(value: string): boolean {
 
 // Downloads with "Auto Permission"
 
-/** Returns the folders for downloads, to which commands may write besides their worktree. The parent folders are
+/** Returns the folders for downloads, to which shell commands may write besides their worktree. The parent folders are
  * read-only, so no command can replace one of these folders with a link to another location. Quillmere itself writes
  * nothing here. */
 export function downloadFolders(user: string): string[] {
@@ -149,9 +149,9 @@ export function downloadFolders(user: string): string[] {
   return [join(root, 'downloads'), join(root, 'cargo', 'registry'), join(root, 'cargo', 'git')]
 }
 
-/** Creates the folders for downloads, and returns the settings of a Codex thread that make the thread's commands use
- * them. The variables aren't set for the Codex process itself: the programs that it starts outside the sandbox, such
- * as tool servers, can use the user's folders. */
+/** Creates the folders for downloads, and returns the settings of a Codex thread (conversation) that make the thread's
+ * shell commands use them. The variables aren't set for the Codex process itself: the programs that it starts outside
+ * the sandbox, such as tool servers, can use the user's folders. */
 export async function openDownloads(
   user: string,
   provider: SessionRuntime['provider'],

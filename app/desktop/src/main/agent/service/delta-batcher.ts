@@ -5,7 +5,8 @@ import { recordMainPerfCounter } from '../../shell/log.ts'
  * in pieces of a few characters, and a message to the page for each would be slow. */
 export const ASSISTANT_DELTA_IPC_BATCH_MS = 120
 
-/** Combines pieces of streamed answers into larger ones, separately for each task and thread. */
+/** Combines pieces of streamed answers into larger ones, separately for each task and each conversation with an
+ * agent. */
 export function createAssistantDeltaBatcher(options: {
   /** Time from the first collected piece until all collected pieces are sent. */
   flushDelayMs: number

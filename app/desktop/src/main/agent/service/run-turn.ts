@@ -59,7 +59,7 @@ export async function runTurn(
 }
 
 /** Runs a turn without a prompt, because the session's agent has started working by itself. The turn uses the settings
- * of the last one. */
+ * of the session's last turn. */
 export async function followTurn(
   session: AgentRuntimeSession,
   callbacks: AgentTurnCallbacks,
@@ -194,8 +194,9 @@ async function recoverTurn(
 
 const promptTooLong = 'This prompt is too long for the model, even without the messages before it.'
 
-/** True if the error says that the conversation is too long for the model. For custom providers, our translator has
- * already interpreted the service's message and set `isTooLong`. For others, the message must be searched. */
+/** True if the error says that the conversation is too long for the model. For custom providers, the translator (our
+ * local server between Codex and the model services) has already interpreted the service's message and set `isTooLong`.
+ * For others, the message must be searched. */
 const isConversationTooLong = (error: unknown, { provider }: SessionRuntime): boolean =>
   error instanceof TurnRefusedError &&
   (error.isTooLong ?? (provider !== 'custom' && saysTooLong.test(error.message)))

@@ -8,14 +8,16 @@ const choice = [
   'codexHome',
 ] as const satisfies readonly (keyof SessionRuntime)[]
 
-/** These fields must be the same, too, unless the agent can switch models within a thread, as Claude Code can. */
+/** A thread can be resumed only if these fields are the same as well. This doesn't apply to agents that can switch
+ * models within a thread, such as Claude Code. */
 const modelChoice = [
   'model',
   'thinkingLevel',
   'selectionFingerprint',
 ] as const satisfies readonly (keyof SessionRuntime)[]
 
-/** Fields that an agent process reads only at its start. If one has changed, a new process resumes the thread. */
+/** Fields that an agent process reads only at its start. If one has changed, a new process resumes the saved
+ * conversation. */
 const settings = [
   'authToken',
   'customApiKey',

@@ -48,7 +48,8 @@ export async function acquireSession(turn: Turn): Promise<TurnSession> {
         : `${label} session settings changed. Starting a new session.`,
     )
   }
-  // A thread is resumed only with the model and effort that it was started with, unless the agent can switch models.
+  // A saved thread (conversation) is resumed only with the model and effort that it was started with, unless
+  // the agent can switch models.
   const savedThreadId = serves === 'nothing' ? undefined : request.threadId
   report(
     'info',

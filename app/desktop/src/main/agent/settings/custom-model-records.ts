@@ -70,7 +70,8 @@ export function modelNames(
   }
 }
 
-// The older format had no providers: each model had its own base URL and key.
+// Returns the provider for one entry of the older file format. That format had no providers: each model had
+// its own base URL and key.
 
 function providerOfFlatItem(value: unknown): StoredProvider | undefined {
   if (!isRecord(value)) return undefined

@@ -1,5 +1,5 @@
-/** Settings for the Codex and Claude Code that the user has installed: the saved paths, the ones found on this
- * machine, and the ones that are used. */
+/** Reads and saves the settings for the Codex and Claude Code that the user has installed: the saved paths, the ones
+ * found on this machine, and the ones that are used. */
 import {
   forEachLocalPath,
   LOCAL_PATH_VARIABLES,

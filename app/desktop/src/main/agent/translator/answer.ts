@@ -199,8 +199,8 @@ function thoughtSplitter(): (piece?: string) => [Kind, string][] {
   }
 }
 
-/** Returns the length of the text that certainly belongs to the reasoning. The end of the text doesn't if it may be
- * the beginning of the tag </think>. */
+/** Returns the length of the text that certainly belongs to the reasoning. If the text ends with what may be the
+ * beginning of the tag </think>, that end isn't counted. */
 function safeLength(text: string): number {
   const mark = text.lastIndexOf('<')
   return mark >= 0 && thoughtsEnd.startsWith(text.slice(mark)) ? mark : text.length

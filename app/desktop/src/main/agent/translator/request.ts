@@ -62,7 +62,7 @@ interface ChatMessage {
   tool_call_id?: string
 }
 
-/** A tool under its name in Codex. */
+/** A tool with the name and namespace that Codex has given it. */
 interface AgentTool {
   name: string
   namespace?: string
@@ -158,7 +158,7 @@ function withoutImages(request: ResponsesRequest): ResponsesRequest {
   return { ...request, input }
 }
 
-/** Parameters of a function that replaces a tool with plain text as its input. */
+/** Parameters of the function that represents a tool with plain text input. The model puts the text into `input`. */
 const takesText = {
   type: 'object',
   properties: { input: { type: 'string', description: 'Raw tool input' } },

@@ -1,6 +1,6 @@
 /** Passes on the answer of a model service that supports the Responses API, as Codex does. Errors in the middle of an
- * answer must be detected here: Codex would retry after each of them, and only our translator decides when to give
- * up. */
+ * answer must be detected here. Codex would retry after each of them, but the translator (`server.ts`) decides when to
+ * give up. */
 import type { IncomingMessage } from 'node:http'
 import type { TruncationReason } from '@quillmere/domain/agent-turn'
 import { type ResponsesEvent, truncationReasons } from './answer.ts'

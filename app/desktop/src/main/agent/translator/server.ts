@@ -154,8 +154,8 @@ async function passOn(
     if (error instanceof ModelServiceError && !isGateway) learnContextWindow(baseUrl, sent, error)
     const isTold = error instanceof ModelServiceError || error instanceof OutageError
     const reason = isTold ? error : connectionError(error, service, response.headersSent)
-    // After "not found", add the complete URL to the message. Usually the configured URL is slightly wrong, and the
-    // user can't see anywhere else what we make of it.
+    // After "not found", add the complete URL to the message. Usually the configured base URL is slightly
+    // wrong, and the user can't see anywhere else which URL was requested.
     if (error instanceof ModelServiceError && error.status === 404)
       error.message += ` (${addressOf(service)})`
     // Put the HTTP status into the message in the same form as Codex does. `readRefusal` reads it from there, for
@@ -207,16 +207,16 @@ const isWorthWaiting = ({ baseUrl, isGateway }: Service): boolean =>
  * told, because it would request the answer again. */
 const truncations = new Map<string, TruncationReason>()
 
-/** Returns and forgets the reason why the thread's newest answer is incomplete. Returns undefined if the answer is
- * complete. */
+/** Returns and forgets the reason why the newest answer in a Codex thread (conversation) is incomplete. Returns
+ * undefined if the answer is complete. */
 export function takeTruncation(thread: string): TruncationReason | undefined {
   const reason = truncations.get(thread)
   truncations.delete(thread)
   return reason
 }
 
-/** Failures since the last successful request, by thread ID. They decide how long Codex waits before it retries, and
- * when it gives up. */
+/** Failures since the last successful request, by the ID of the Codex thread (conversation). They decide how long Codex
+ * waits before it retries, and when it gives up. */
 const retryStates = new Map<string, RetryState>()
 
 function retryStateOf(thread: string): RetryState {

@@ -115,7 +115,8 @@ const isAccountEmpty = ({ message, pause }: ModelServiceError): boolean =>
 
 /** Counts the failed requests of a turn since the last successful one. */
 export interface RetryState {
-  /** Number of other errors, such as interrupted connections. */
+  /** Number of failures that were neither a network outage nor a request for a pause, such as interrupted
+   * connections. */
   failures: number
   /** Number of times that the service has asked for a pause. */
   pauses: number

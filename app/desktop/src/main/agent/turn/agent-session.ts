@@ -40,8 +40,8 @@ export abstract class AgentRuntimeSession<Turn extends AgentTurn = AgentTurn> {
 
   abstract isAlive(): boolean
 
-  /** True if a command of an earlier turn is still running, such as a development server that the user has asked for.
-   * Ending the session ends these commands. */
+  /** True if a shell command of an earlier turn is still running, such as a development server that the user has asked
+   * for. Ending the session ends these commands. */
   abstract get hasCommands(): boolean
 
   /** True if the agent has set an alarm: a time at which it starts working again without a prompt. */
@@ -159,8 +159,8 @@ export abstract class AgentRuntimeSession<Turn extends AgentTurn = AgentTurn> {
 
   // Stopping and ending
 
-  /** Stops the running turn and ends the session, because commands and collaborators (agents that the main agent has
-   * called) could outlive the turn. Resolves when all processes have exited. */
+  /** Stops the running turn and ends the session, because shell commands and collaborators (agents that the main agent
+   * has called) could outlive the turn. Resolves when all processes have exited. */
   async cancelTurn(): Promise<void> {
     const { turn } = this
     this.log('info', 'turn_cancel_requested', { turnId: turn?.turnId, hasPendingTurn: turn !== undefined })
@@ -191,7 +191,8 @@ export abstract class AgentRuntimeSession<Turn extends AgentTurn = AgentTurn> {
     const { turn } = this
     await this.endProcess(reason)
     await this.launch?.dispose()
-    // Fail the turn only now. Its failure tells the caller that no process writes to the worktree any more.
+    // Fail the turn only after the processes have exited. The failure tells the caller that no process writes
+    // to the worktree any more.
     turn?.fail(reason)
     this.input.onEnded?.()
   }

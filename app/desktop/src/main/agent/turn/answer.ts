@@ -45,8 +45,8 @@ export class AgentAnswer {
     if (last?.state === 'open') last.state = 'broken'
   }
 
-  /** Marks those messages as interrupted for whose IDs `isMeant` returns true, even if they seemed complete. The agent
-   * sends their text again. */
+  /** Marks the messages whose IDs `isMeant` accepts as interrupted, even if they seemed complete. The agent sends their
+   * text again. */
   withdraw(isMeant: (messageId: string) => boolean): void {
     for (const message of this.#messages) if (isMeant(message.id ?? '')) message.state = 'broken'
   }

@@ -1,4 +1,4 @@
-/** Timers of a running turn. Every half minute, the user gets a notice that the turn is still running. After ten
+/** Runs the timers of a turn. Every half minute, the user gets a notice that the turn is still running. After ten
  * minutes without progress, the turn counts as stalled. Neither timer counts the time during which the computer was
  * asleep. */
 
@@ -37,7 +37,7 @@ export function startTurnClock(options: {
   reason: string
   /** Called every half minute while the turn is running, even if the agent is making progress. */
   onWait: (idleTime: TurnIdleTime) => void
-  /** Called when the agent has made no progress for ten minutes, and not again before it does. */
+  /** Called when the agent has made no progress for ten minutes. Not called again until there was new progress. */
   onStalled: (idleTime: TurnIdleTime) => void
   /** Called after the computer was asleep. The idle time begins anew then. */
   onWake?: (sleepDriftMs: number) => void

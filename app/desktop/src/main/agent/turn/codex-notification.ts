@@ -43,7 +43,8 @@ export function normalizeCodexAgentTurnNotification(input: {
   const item = asRecord(params.item)
   const turn = asRecord(params.turn)
   const calls = isCollabAgentToolCall(item)
-  // If one agent calls another, the call belongs to the calling agent, even if another thread reports it.
+  // If one agent calls another, the call belongs to the calling agent, even if another agent's thread reports
+  // it.
   const sender = calls ? asString(item.senderThreadId) : undefined
   const { method, activity, error, at } = input
   return {

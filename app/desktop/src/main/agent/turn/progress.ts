@@ -60,8 +60,8 @@ function describeThreadItem(params: unknown): string {
   return withDetail(step.words, firstString(item.command, changedPaths(item), item.tool, item.query))
 }
 
-/** Maximum length of the command, path or query in a progress message. A command can contain whole files, and every
- * state that is sent to the page repeats the latest messages. */
+/** Maximum length of the shell command, path or query in a progress message. A command can contain whole files, and
+ * every state that is sent to the page repeats the latest messages. */
 const maxDetailLength = 200
 
 function withDetail(name: string, detail: string | undefined): string {
