@@ -10,12 +10,13 @@ import { callApi } from './records.ts'
 const AUTH_STORAGE_KEY = 'quillmere.auth.session'
 const LOGOUT_AGAIN_MS = 10_000
 
-/** Tokens of the sessions that the user has ended since the page was loaded. If a new session was just replacing
- * one of them, it must not be stored: the user would be signed in again at the next start. */
+/** Tokens of the sessions that the user has ended since the page was loaded. If a password change was just
+ * replacing one of these sessions, the new session must not be stored: the user would be signed in again at the next
+ * start. */
 const signedOut = new Set<string>()
 
-/** Number of successful sign-ins since the page was loaded. If two are running at the same time, only the first to
- * succeed counts. */
+/** Number of successful sign-ins since the page was loaded. If two sign-ins are running at the same time, only the
+ * first to succeed counts. */
 let signIns = 0
 
 // The stored session

@@ -40,7 +40,8 @@ export function createChosenList<Item extends ListRecord>(
       const id = chosen?.id ?? recall()
       const record = list.find(id) ?? chosen?.record
       if (record || chosen?.id) return { id, record }
-      // The record that was open the last time may still be loading. Do not open another one before that is known.
+      // The record that was open the last time may still be loading. Do not open another one before it is known
+      // whether that record still exists.
       const first = id && list.loading() ? undefined : fallback(list.items())
       return { id: first?.id ?? '', record: first }
     },
@@ -49,7 +50,8 @@ export function createChosenList<Item extends ListRecord>(
   )
   const activeId = createMemo(() => open().id)
 
-  // Store the open record as if the user had chosen it. Otherwise a new page or a search could open another one.
+  // Store the open record as if the user had chosen it. Otherwise, loading more records or searching could open
+  // another one.
   createEffect(() => {
     const { id, record } = open()
     if (!record) return
@@ -100,13 +102,13 @@ export function createChosenList<Item extends ListRecord>(
       remember(record.id)
     },
     refresh(): Promise<void> {
-      // If the record that was open the last time could not be loaded, another one is open instead. Forget that
-      // choice, so that the right record is tried again.
+      // If the record that was open the last time could not be loaded, another record is open instead. Do not treat
+      // that one as the user's choice, so that the right record is tried again.
       if (!activeId() || (recall() && recall() !== activeId())) setChoice(undefined)
       return list.refresh()
     },
-    /** Updates a record in the list. If the record is open, it is updated there, too, or closed if it no longer
-     * belongs to the list. */
+    /** Updates a record in the list. If the record is open, the open copy is updated as well, or closed if the
+     * record no longer belongs to the list. */
     put(record: Item, isNew = false): void {
       batch(() => {
         const isOpen = record.id === activeId()

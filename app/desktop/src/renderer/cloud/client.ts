@@ -28,8 +28,8 @@ const [apiEnvironment, setApiEnvironment] = createSignal<ApiEnvironment>()
 export { apiEnvironment }
 
 /** Returns the address of the cloud and the related settings. The result is cached until the page closes. If
- * reading the configuration fails, the next call tries again. No request is sent before that, so that no password
- * reaches the wrong server. */
+ * reading the configuration fails, the next call tries again. No request is sent before the configuration is known, so
+ * that no password reaches the wrong server. */
 export function getApiRuntimeConfig(): Promise<ApiRuntimeConfig> {
   config ??= readApiRuntimeConfig().catch((error) => {
     config = undefined
@@ -65,8 +65,8 @@ export class ApiRequestError extends Error {
 export const isAuthApiError = (error: unknown): boolean =>
   error instanceof ApiRequestError && (error.status === 401 || error.status === 403)
 
-/** True if a proxy or firewall has rejected the request. It may object to the content or the size, or block the
- * cloud entirely. */
+/** True if a proxy or firewall has rejected the request. The reason may be the content or the size of the request,
+ * or the cloud may be blocked entirely. */
 export const isRejectedByProxy = (error: unknown): boolean =>
   error instanceof CloudUnreachableError &&
   error.cause instanceof Response &&

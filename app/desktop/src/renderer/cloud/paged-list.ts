@@ -247,8 +247,8 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
   }
   const drop = (id: string) => change(id, undefined, withoutItem(items(), id))
 
-  /** Called when a change has failed. Throws the error again. If the cloud was unreachable, it is unknown whether
-   * the change was made, so the list is reloaded after the outage. */
+  /** Called when the request for a change has failed. Throws the error again. If the cloud was unreachable, it is
+   * unknown whether the change was made, so the list is reloaded after the outage. */
   function doubt(error: unknown): never {
     const last = here(newestLoad())
     if (last && error instanceof CloudUnreachableError) last.error = error

@@ -114,8 +114,8 @@ export const jobEnd = (id: string): Promise<Job | undefined> =>
     ),
   )
 
-/** Returns the id of this run of the application. The id stays the same when the page is reloaded. If a stored turn
- * has this id, it was started in this run, so the main process still knows how it ended. */
+/** Returns the ID of this run of the application. The ID stays the same when the page is reloaded. If a stored
+ * prompt has this ID, it was sent in this run, so the main process still knows what became of it. */
 export function windowId(): string {
   const id = globalThis.sessionStorage?.getItem(WINDOW_KEY) ?? crypto.randomUUID()
   globalThis.sessionStorage?.setItem(WINDOW_KEY, id)
@@ -123,6 +123,6 @@ export function windowId(): string {
 }
 const WINDOW_KEY = 'quillmere.window'
 
-/** Deletes the id when the user's session ends, so that turns stored before do not count as turns of this run. Their
- * agents may go on for a while, but are ended when the next user signs out. */
+/** Deletes the ID of this run when the user's session ends, so that prompts stored before count as those of an
+ * earlier run. Their agents may go on for a while, but are ended when the next user signs out. */
 export const leaveWindow = (): void => globalThis.sessionStorage?.removeItem(WINDOW_KEY)

@@ -123,8 +123,8 @@ export function openDocument<T>({
     return isSaved()
   }
 
-  /** Saves the value when the page closes. If another write is running, this one is sent without waiting for it,
-   * because the page would be gone by then. The main process executes the writes in order. */
+  /** Saves the value when the page closes. If another write is running, the last value is sent without waiting for
+   * that write, because the page would be gone by then. The main process executes the writes in order. */
   const saveLast = () => {
     const last = untrack(value)
     if (underway === undefined) void save()
