@@ -87,7 +87,8 @@ export const registerWithEmail = (input: {
 }) => signIn('/auth/register', input, null)
 
 let renewal: Promise<unknown> = Promise.resolve()
-/** Resolves once a running password change has replaced the session. Resolves at once if there is none. */
+/** Resolves once a running password change has replaced the session. Resolves at once if no password change is
+ * running. */
 export const sessionRenewed = (): Promise<unknown> => renewal
 
 /** Sets a new password. The cloud then ends all sessions of the user and starts a new one. If the user is signed

@@ -38,10 +38,10 @@ export interface PagedListOptions<Item> {
   /** Default values for fields that a cached record lacks. An older version of the application may have written the
    * cache. */
   blank?: Item
-  /** Error message if an error has none of its own. */
+  /** Message that is shown if an error has no message of its own. */
   failure: string
-  /** Called when a page has been loaded, to add records that it lacks. The list counts as loading until the promise
-   * has settled. */
+  /** Called when a part of the list has been loaded, to add records that it lacks, such as the one that the user
+   * has open. The list counts as loading until the promise has settled. */
   complete?: (page: readonly Item[], stillCounts: () => boolean) => Promise<void>
 }
 
@@ -101,8 +101,8 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
   function ask(append = false, again = false, isQuiet = false): Promise<void> {
     const now = source()
     if (!now) return Promise.resolve()
-    // When another page is added, use the search text of the shown records: the user may already be typing another
-    // one.
+    // When more records are loaded, use the search text of the records that are shown: the user may already be typing
+    // another text.
     const question = { source: now, query: append ? shown()!.query : query() }
     running = run({ ...question, id: ++loads, append, isQuiet, state: 'running', changes: new Map() }, again)
     return running

@@ -16,7 +16,7 @@ export interface LocalDocument<T> {
   isUnreadable: Accessor<boolean>
   /** True if the last write has failed. The latest changes would then be lost when the page closes. */
   isUnsaved: Accessor<boolean>
-  /** Reads the file, unless that has already succeeded. */
+  /** Reads the file. Does nothing if the file has already been read. */
   load(): Promise<void>
   /** Changes the value and saves it. If the file has not been read yet, the change is applied again to the file's
    * content. With `mayWaitMs`, saving is delayed, so that several changes are written together. */

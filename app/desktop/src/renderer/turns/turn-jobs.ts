@@ -4,8 +4,7 @@ import { getBridge } from '../lib/bridge.ts'
 import { acknowledgeJob, jobs, windowId } from '../lib/jobs.ts'
 
 /** Returns the main process's records of turns (the agents' work on prompts). A record exists until the page has
- * stored the result of the turn. If the page is reloaded during a turn, it gets everything that it needs from the
- * record. */
+ * stored the result of the turn. After a reload, the new page continues to show a running turn from its record. */
 export const turnJobs = (): TurnJob[] => jobs().filter((job): job is TurnJob => job.kind === 'turn')
 
 /** Returns the records of agents that are working on a prompt now, in tasks and chats. */

@@ -75,8 +75,8 @@ export function createTaskGitInfoController({
   const latestContextByTask = new Map<string, string>()
   const latestRequestIdByTask = new Map<string, number>()
   /**
-   * For each task, the key of the context (worktree and branches) whose response ends the wait that
-   * `beginContextRefresh` has started.
+   * For each task that waits for the Git information of a new context (worktree and branches), the key of that
+   * context. The wait ends when the response for this context arrives.
    */
   const settlingContextByTask = new Map<string, string>()
 
@@ -101,7 +101,7 @@ export function createTaskGitInfoController({
     const answer =
       binding &&
       (await read(context, binding).catch((error) => {
-        // The main process has already logged this error, so only prepare it for the user.
+        // The main process has already logged this error, so only shorten it for the user.
         failure = readGitFailure(messageOf(error)).sentence
       }))
     const isCurrent =

@@ -286,7 +286,8 @@ export function createTurnRunner(
     for (const taskId of atWork.filter((taskId) => !turns.turnOf(taskId))) {
       const id = agent.sessionForTask(taskId)?.ownTurn
       if (id) cutOff.push({ id, taskId })
-      // Older versions stored that a turn was running, but not its prompt. Create an ID for it.
+      // Older versions stored that an agent was working, but not on which prompt. Create an ID for the unknown
+      // prompt.
       else if (!left.some(({ task }) => task.id === taskId))
         cutOff.push({ id: `before-${Date.now()}`, taskId })
     }

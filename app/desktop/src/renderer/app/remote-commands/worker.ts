@@ -58,10 +58,11 @@ export function createRemoteCommandWorker({ session, onClaimed, hasWorktrees = (
     parse: (stored) => (Array.isArray(stored) ? stored.filter(isCommand) : null),
     empty: [],
   })
-  /** Counts how often this desktop has taken all remote commands that were waiting in the cloud. */
+  /** Number of the current round. A round ends when this desktop has taken all remote commands that were waiting in
+   * the cloud. */
   let claimRound = 0
-  /** For each task, the value of `claimRound` when its last failure was reported. Remote commands that were taken
-   * in the same round were sent before their sender could know of the failure. */
+  /** For each task, the round in which its last failure was reported. Remote commands that were taken in the same
+   * round were sent before their sender could know of the failure. */
   const failureRounds = new Map<string, number>()
   let syncing = false
   let hasLeft = false

@@ -29,7 +29,7 @@ interface Parts {
  * started before the page was reloaded.
  */
 export function followGitJobs(parts: Parts): void {
-  /** The progress that each card shows, by operation ID. A card is only updated if this has changed. */
+  /** The progress that each card shows, by operation ID. A card is only updated if its progress has changed. */
   const shown = new Map<string, string>()
   createEffect(() => {
     for (const job of jobs()) if (job.kind === 'git' && !job.result) void showRunning(job)
