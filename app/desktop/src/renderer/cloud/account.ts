@@ -74,7 +74,7 @@ function parseSession(text: string): AuthSession | null {
   }
 }
 
-// Account calls
+// Requests for signing in and out, and for passwords
 
 export const loginWithEmail = (input: { email: string; password: string }) =>
   signIn('/auth/login', input, null)

@@ -21,9 +21,9 @@ interface Open<Item> {
   record?: Item
 }
 
-/** Manages a list of projects, workflows or tasks, one of which is open. That is the record that the user has
- * chosen, or else the one that was open the last time, or else the one that `fallback` returns. The record stays open
- * if a search or a filter hides it in the list. */
+/** Manages a list of projects, workflows or tasks, one of which is open: the record that the user has chosen. If
+ * the user has chosen none, the record that was open the last time is opened, or else the one that `fallback` returns.
+ * The open record stays open if a search or a filter hides it in the list. */
 export function createChosenList<Item extends ListRecord>(
   options: Omit<PagedListOptions<Item>, 'complete'> & ChoiceOptions<Item>,
 ) {
@@ -59,10 +59,12 @@ export function createChosenList<Item extends ListRecord>(
     if (!recall()) remember(id)
   })
 
-  /** If the first page lacks the record that should be open, loads that record. */
+  /** If the first part of the list, which was just loaded, lacks the record that should be open, loads that
+   * record. */
   async function lookForWanted(page: readonly Item[], stillCounts: () => boolean): Promise<void> {
     const { id, record } = list.here(choice()) ?? { id: recall() }
-    // Stop if the record is on the page, or if it is known and only hidden by the search.
+    // Stop if the loaded part of the list contains the record, or if the record is known and only hidden by the
+    // search.
     if (!id || page.some((item) => item.id === id) || (record && list.query().trim())) return
     try {
       const found = await fetchOne(id)

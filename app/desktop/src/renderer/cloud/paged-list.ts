@@ -33,7 +33,7 @@ export interface PagedListOptions<Item> {
   sort: (items: readonly Item[]) => Item[]
   /** Filters the records: returns those that this list shows. */
   select?: (items: Item[]) => Item[]
-  /** Adds the records of another page to the list. By default, records with the same ID are replaced. */
+  /** Adds records that were loaded later to the list. By default, records with the same ID are replaced. */
   merge?: (current: Item[], incoming: Item[]) => Item[]
   /** Default values for fields that a cached record lacks. An older version of the application may have written the
    * cache. */
@@ -58,7 +58,7 @@ type Answer<Item> = Question<Item> &
   }
 interface Load<Item> extends Question<Item> {
   id: number
-  /** True if another page is added to the list. False if the list is loaded from its beginning. */
+  /** True if more records are added to the list. False if the list is loaded from its beginning. */
   append: boolean
   /** True for an automatic refresh. The user sees only the changed records, but no progress and no errors. */
   isQuiet: boolean
@@ -241,8 +241,8 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
       nextCursor: before?.nextCursor ?? null,
       brought: before?.brought ?? 0,
     })
-    // Do not cache the list before its first page has been loaded: it contains only the records that were added one by
-    // one.
+    // Do not cache the list before its first page has been loaded. Until then, it contains only records that were
+    // added one by one, for example after the user created them.
     if (before) save()
   }
   const drop = (id: string) => change(id, undefined, withoutItem(items(), id))

@@ -6,9 +6,9 @@ import { logRendererEvent, messageOf } from './log.ts'
 
 const [jobs, setJobs] = createSignal<readonly Job[]>([])
 
-/** The main process's jobs, such as an agent's turn, a Git operation or the set-up of a worktree. Contains all
- * running jobs, including those that an earlier page started, and the finished jobs whose results no page has stored
- * yet. */
+/** The main process's jobs, such as an agent's work on a prompt, a Git operation or the set-up of a worktree.
+ * Contains all running jobs, including those that were started before the page was reloaded, and the finished jobs
+ * whose results have not been stored yet. */
 export { jobs }
 
 /** Returns the jobs of a task or chat. */
@@ -50,8 +50,8 @@ export function onWorktreeFree(tell: (taskId: string) => void): void {
 }
 
 /** Passes each finished job of one kind to `keep`, once. When `keep` has stored the job's result, the main process
- * may delete the job. If `keep` resolves to `false`, the result does not concern this user, and the job is left to
- * the next page. The same happens if `keep` resolves after this page has closed. */
+ * may delete the job. The job is kept if `keep` resolves to `false`, because the result does not concern this user, or
+ * if `keep` resolves after this page has closed. The page then gets the job again after a reload. */
 export function onJobEnd<Kind extends Job['kind']>(
   kind: Kind,
   keep: (job: Extract<Job, { kind: Kind }>) => Promise<boolean>,
@@ -67,7 +67,7 @@ export function onJobEnd<Kind extends Job['kind']>(
       known.add(job.id)
       keep(job as Extract<Job, { kind: Kind }>).then(
         (isKept) => isKept && !isOver && acknowledgeJob(job.id),
-        // The main process keeps the job, so the next page tries again to store its result.
+        // The main process keeps the job, so the page tries again to store the result after a reload.
         (error) => logRendererEvent('error', 'work', 'result_not_kept', { kind, message: messageOf(error) }),
       )
     }

@@ -20,8 +20,8 @@ const WORKSPACE_VALIDATION_DEBOUNCE_MS = 350
 const WORKSPACE_VALIDATION_CACHE_TTL_MS = 5 * 60_000
 const VALIDATION_TIMEOUT_MS = 20_000
 /**
- * Delays in milliseconds before the worktree is checked again if Git or the SSH host does not respond. The delay
- * doubles each time up to the maximum, because every attempt adds lines to the log.
+ * First delay and maximum delay in milliseconds before the worktree is checked again if Git or the SSH host does not
+ * respond. The delay doubles each time, because every attempt adds lines to the log.
  */
 const ASK_AGAIN_MS = 5000
 const MAX_PAUSE_MS = 60_000
