@@ -5,7 +5,8 @@ import type { AppStore } from './app-store.ts'
 import type { Screen } from './screens.ts'
 import type { Updates } from './updates.ts'
 
-/** Returns the props of the account menu and of the buttons beside it, which open the full pages. */
+/** Returns the props of the account menu and of the buttons beside it. The buttons open pages such as the wiki,
+ * which replace the task list and the selected task. */
 export function createAccountMenu(
   { menus, dialogs, screens }: Pick<AppStore, 'menus' | 'dialogs' | 'screens'>,
   updates: Updates,

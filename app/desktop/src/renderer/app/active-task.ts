@@ -12,8 +12,8 @@ type SelectionRefresh = Pick<
 >
 
 /** Refreshes the messages, the cloud record and the Git status of the selected task. Each refresh waits until the
- * page is idle. If the user selects another task before that, the refresh is cancelled: moving quickly through the
- * list stays fast. */
+ * page is idle. If the user selects another task before that, the refresh is cancelled, so that going through the list
+ * quickly causes no requests. */
 export function followActiveTask(app: AppStore, refresh: SelectionRefresh): void {
   const { session, projects, activeWorkflowId, tasks, activeTaskId, agent, taskGitInfo } = app
   const binding = createMemo(() => app.workspaceBindings.bindingForTask(activeTaskId()))
@@ -32,8 +32,8 @@ export function followActiveTask(app: AppStore, refresh: SelectionRefresh): void
     }),
   )
 
-  /** Identifies the worktree and branches that Git is asked about. A new copy of the same task does not change the
-   * key, so it causes no new Git query. */
+  /** Identifies the worktree and the branches whose Git status is shown. A new copy of the same task does not
+   * change the key, so it causes no new Git query. */
   const gitContextKey = createMemo(() => {
     const task = tasks.active()
     return task && taskGitInfo.contextKey(app.gitContext(task, binding()))

@@ -31,8 +31,8 @@ export function createAppActions(app: AppStore) {
     session: app.session,
     onClaimed: (...claimed) => dispatchClaimedRemoteCommand(...claimed),
   })
-  /** Called when a task no longer exists in the cloud. Stops its agents, removes its card and tells the user. Their
-   * drafts are kept, because they may have been removed from the project by mistake and get access again. */
+  /** Called when the cloud no longer finds a task. Stops the task's agents, removes its card and tells the user.
+   * The drafts are kept: the user may have been removed from the project by mistake and get access again. */
   function onGone(taskId: string): void {
     const task = findTask(app, taskId)
     void prompts.endAgents(taskId)
@@ -63,8 +63,8 @@ export function createAppActions(app: AppStore) {
     refreshBalance: () => void app.balance.refreshBillingBalance(),
   })
 
-  /** Called when the cloud is reachable again after an outage. Loads what may have changed meanwhile. The lists
-   * refresh themselves. */
+  /** Called when the cloud is reachable again after an outage. Loads what may have changed meanwhile, except the
+   * lists of projects, workflows and tasks, which refresh themselves. */
   function readAgain(): void {
     void app.balance.refreshBillingBalance()
     refresh.scheduleSelectedTaskCloudRefresh(app.activeTaskId())

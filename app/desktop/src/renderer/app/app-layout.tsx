@@ -33,7 +33,7 @@ export function AppLayout(props: AppLayoutProps) {
         '--navigation-rail-width': layout.navigationRailWidth(),
       }}
     >
-      {/* The full pages have a header of their own. */}
+      {/* Hide the title bar while a full page, such as the wiki, is open: these pages have a header of their own. */}
       <Show when={!screens.open() && !screens.strikeTeam()}>
         <TitleBar app={props.app} />
       </Show>

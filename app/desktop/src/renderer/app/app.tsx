@@ -12,7 +12,7 @@ import { Dialogs } from './dialogs.tsx'
 import { createSignOut } from './signed-in-user.ts'
 import { createUpdates } from './updates.ts'
 
-/** Root component of the application for one signed-in user. It is created at each sign-in and destroyed at the
+/** Root component of the application for one signed-in user. Created at each sign-in and destroyed at the
  * sign-out. */
 export function App(props: { session: AuthSession; onSignOut: (sentAway?: string) => void }) {
   const page = createAppStore(props.session)

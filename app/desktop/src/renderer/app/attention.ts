@@ -11,14 +11,14 @@ export function createAttention(app: AppStore) {
   const { session, reviewNotices, projects, workflows, tasks } = app
   followWindowFocus()
   const [quickMessageNotices, setQuickMessageNotices] = createSignal(0)
-  /** IDs of the tasks with a running turn. The turns' records change many times a second, but this list changes
-   * only when a turn begins or ends. */
+  /** IDs of the tasks whose agent is working. The records of running agents change many times a second, but this
+   * list changes only when an agent starts or finishes. */
   const workingTasks = createMemo(() => Object.keys(app.taskRecords.taskTurnRuntimeByTask.all()), [], {
     equals: (before, now) => before.join() === now.join(),
   })
 
-  /** True if a notice about a finished turn is no longer needed: the user is looking at the task, or the task is
-   * closed, deleted or not their own. */
+  /** True if a notice about a finished agent is no longer needed: the user is looking at the task, or the task is
+   * closed, was deleted or belongs to another user. */
   function isOver({ taskId, projectId, workflowId }: ReviewNotice): boolean {
     if (taskId === app.activeTaskId()) return isWindowFocused()
     const task = tasks.find(taskId)

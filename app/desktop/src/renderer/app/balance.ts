@@ -10,8 +10,8 @@ import type { Session } from './session.ts'
 
 const HIGHLIGHT_MS = 1600
 const LOW_BALANCE_CENTS = 1000
-/** Maximum time in milliseconds that a prompt waits for the balance. If the cloud has not responded by then, the
- * prompt is sent. */
+/** Maximum time in milliseconds that a prompt waits while the user's balance is being loaded. If the cloud has not
+ * responded by then, the prompt is sent. */
 const CHECK_LIMIT_MS = 5000
 
 /** Tracks the user's remaining balance for models. The balance is `null` until it has been loaded. */
@@ -67,7 +67,8 @@ export function createBalance(session: Session, models: Models) {
     lookAgain: () => {
       if (isLow()) void refreshBillingBalance()
     },
-    /** Applies the balance and the model list of a usage summary that another part of the application has loaded. */
+    /** Applies the balance and the model list of a usage summary that was loaded elsewhere, for example in the
+     * settings. */
     takeOver,
     /** True if the user has enough balance for a prompt. Also true if the balance cannot be loaded: an outage must
      * not keep the user from working. */

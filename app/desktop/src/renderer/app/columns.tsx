@@ -28,8 +28,8 @@ export function Projects(props: ColumnsProps & { account: AccountProps }) {
   )
 }
 
-/** True if the column's list has been loaded without an error. Without a selected project, this checks the list of
- * projects instead, and without a selected workflow the list of workflows. */
+/** True if the list of workflows or tasks has been loaded without an error. If no project is selected, the list of
+ * projects is checked instead. If no workflow is selected, the list of workflows is checked. */
 function isKnown({ projects, workflows, tasks, activeWorkflowId }: AppStore, wanted: 'workflows' | 'tasks') {
   const first = projects.activeId() ? workflows : projects
   const list = wanted === 'tasks' && activeWorkflowId() ? tasks : first
@@ -58,8 +58,8 @@ function Workflows({ app, actions }: ColumnsProps) {
 
 export function Tasks({ app, actions }: ColumnsProps) {
   const { session, projects, workflows, tasks } = app
-  /** True while the projects or workflows are loading. Show the task list as loading, too: it needs the selected
-   * workflow. */
+  /** True while the projects or workflows are loading and no workflow is selected yet. The task list is then shown
+   * as loading, too, because its content depends on the workflow. */
   const isComing = () => (projects.loading() || workflows.loading()) && !app.activeWorkflowId()
   return (
     <TaskColumn

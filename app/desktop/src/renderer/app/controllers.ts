@@ -17,7 +17,8 @@ import type { AppState } from './state.ts'
 const CODEX_PROGRESS_HIDE_MS = 1000
 const ASSISTANT_DELTA_FLUSH_DELAY_MS = 120
 
-/** Creates the page's controllers. The order matters: each one uses those before it. */
+/** Creates the controllers, which load, change and store the projects, workflows, tasks and conversations. The
+ * order matters: each controller uses those before it. */
 export function createControllers({ session, models, taskRecords }: AppState) {
   const { authSession } = session
 
@@ -50,7 +51,7 @@ export function createControllers({ session, models, taskRecords }: AppState) {
   function writeAnswer(taskId: string, text: string, offset: number): void {
     const { runId } = taskRecords.taskTurnRuntimeByTask.get(taskId) ?? {}
     if (!runId || agent.writeAnswer(taskId, runId, offset, text)) return
-    // The page has missed a part of the answer. Load everything that the agent has written so far.
+    // A part of the agent's answer is missing on the page. Load everything that the agent has written so far.
     void readAnswerSoFar(runId).then((whole) => whole && agent.writeAnswer(taskId, runId, 0, whole))
   }
   const workspaceBindings = createTaskWorkspaceBindingsController(session.userId, models.known)

@@ -58,7 +58,8 @@ export function Dialogs(props: { app: AppStore; actions: AppActions; session: Au
 function NewOrEditedTask({ app, actions }: { app: AppStore; actions: AppActions }) {
   const dialog = app.dialogs.task
   const { taskDialog } = actions
-  /** Undefined if the task has no worktree: the dialog then offers no directory to change. */
+  /** The record of the edited task's worktree. Undefined if the task has no worktree: the dialog then offers no
+   * directory to change. */
   const binding = () => {
     const found = app.workspaceBindings.bindingForTask(dialog.editing()?.id ?? '')
     return bindingWorktreePath(found) ? found : undefined

@@ -31,8 +31,8 @@ export function createModels() {
     setCustomModelItems,
     setManagedModelCatalog,
     agentRuntimeRegistry: () => merged().registry,
-    /** Returns the model that the agent would use for a stored choice. Default values replace missing ones. Fails
-     * if the model is no longer offered. */
+    /** Returns the model that the agent would use for a stored choice, or an error if that model is no longer
+     * offered. Default values replace missing ones. */
     resolve: ({ selection, model, thinkingLevel }: ModelChoice) =>
       resolvePersistedAgentSelection({
         selection,

@@ -1,10 +1,10 @@
 import { createEffect, createMemo, createSignal } from 'solid-js'
 import type { PanelLayout } from '../shell/panel-layout.ts'
 
-/** The full pages. Each one replaces the task list and the selected task. */
+/** The pages that replace the task list and the selected task. */
 export type Screen = 'quick-messages' | 'daily-summary' | 'wiki'
 
-/** The task for which the strike team page is open. */
+/** The task for which the strike team page is open (a preview of several agents working on one task). */
 export interface StrikeTeamContext {
   parentTaskId: string
   sessionTitle: string
@@ -13,13 +13,13 @@ export interface StrikeTeamContext {
 
 interface Options {
   layout: PanelLayout
-  /** True if the application is connected to the staging environment. The strike team page is a preview that exists
-   * only there. */
+  /** True if the application is connected to the staging environment. The strike team page (several agents work on
+   * one task) is a preview that exists only there. */
   isStage: () => boolean
   activeTaskId: () => string
 }
 
-/** Tracks which full page is open instead of the tasks. Only one can be open at a time. */
+/** Tracks which page is open instead of the task list and the selected task. Only one can be open at a time. */
 export function createScreens({ layout, isStage, activeTaskId }: Options) {
   const [open, setOpen] = createSignal<Screen>()
   const [requestedStrikeTeam, setStrikeTeam] = createSignal<StrikeTeamContext>()
@@ -43,7 +43,7 @@ export function createScreens({ layout, isStage, activeTaskId }: Options) {
   return {
     open,
     isOpen: (screen: Screen) => open() === screen,
-    /** Opens a full page. If that page is already open, closes it and shows the tasks again. */
+    /** Opens a page such as the wiki. If that page is already open, closes it and shows the tasks again. */
     toggle(screen: Screen): void {
       const next = open() === screen ? undefined : screen
       setStrikeTeam()

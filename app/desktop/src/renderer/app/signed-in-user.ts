@@ -9,8 +9,8 @@ import { ask } from '../ui/question.ts'
 import type { AppActions } from './app-actions.ts'
 import type { AppStore } from './app-store.ts'
 
-/** Ends the session: the user signs out, or the cloud no longer accepts the session. All agents are stopped and all
- * open data is closed, so that the next user cannot see it. */
+/** Returns functions that end the session, because the user signs out or the cloud no longer accepts the session.
+ * All agents are stopped and all open data is closed, so that the next user cannot see it. */
 export function createSignOut(
   app: AppStore,
   { prompts, quickMessages }: Pick<AppActions, 'prompts' | 'quickMessages'>,
@@ -39,8 +39,8 @@ export function createSignOut(
   }
 
   function endSession(token: string, sentAway?: string): void {
-    // Hold all queued prompts until the user sends them. They must not start now, and also not by themselves after the
-    // next sign-in.
+    // Hold all queued prompts until the user sends them. They must not start now, nor by themselves after the next
+    // sign-in.
     app.requestQueue.mark(({ state }) => state !== 'asked', { state: 'held' })
     leaveWindow()
     clearStoredAuthSession(token).catch((error) =>
@@ -77,8 +77,8 @@ export function createSignOut(
     isAsking = false
   }
   onMount(checkUser)
-  // After an outage, load the user's record again: the user may have changed their name, and the response with the new
-  // name was lost.
+  // After an outage, load the user's record again: the user may have changed their name just before, and the response
+  // with the new name may have been lost.
   createEffect(on([refusedSessions, cloudReturns], checkUser, { defer: true }))
 
   return { handleLogout, askToSignOut }

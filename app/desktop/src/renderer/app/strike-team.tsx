@@ -6,12 +6,13 @@ import { useEscapeClose } from '../ui/escape.ts'
 import type { AppStore } from './app-store.ts'
 import type { StrikeTeamContext } from './screens.ts'
 
-/** The strike team page of a task. It replaces everything else in the window. */
+/** The strike team page of a task: a preview of several agents working on one task. It replaces everything else in
+ * the window. */
 export function StrikeTeam({ app, context }: { app: AppStore; context: StrikeTeamContext }) {
   const { screens, models, dialogs } = app
   useEscapeClose(() => true, screens.closeStrikeTeam)
-  // Wait until the page has been removed, and then ask for the focus. The removal itself moves the focus, which would
-  // cancel the request.
+  // Focus the composer only after this page has been removed from the window: the removal itself moves the focus,
+  // which would cancel the request.
   onCleanup(() => queueMicrotask(requestComposerFocus))
   return (
     <StrikeTeamPage

@@ -48,7 +48,7 @@ export function TaskArea(props: { app: AppStore; actions: AppActions; session: A
       }
     const workflow = workflows.active()
     // Suggest the first task only if the workflow has no open tasks at all. The list may be empty because it shows
-    // only the user's own tasks: a new member should first look at those of others.
+    // only the user's own tasks: a new member should first look at the tasks of others.
     if (workflow?.status !== 'active' || workflow.activeTasks) return
     if (tasks.statusFilter() !== 'all' || !isEmpty(tasks)) return
     return { name: t('createTask'), begin: actions.taskDialog.startCreateTask }

@@ -132,8 +132,8 @@ interface Resolved {
 export const taskSourceBranch = (task?: Task, binding?: TaskWorkspaceBinding): string =>
   task?.sourceBranch || binding?.baseBranch || ''
 
-/** Returns the remote branch with which the task is compared. If the stored name is invalid, returns an empty
- * string. */
+/** Returns the remote branch with which the task's branch is compared. If the stored name is invalid, returns an
+ * empty string. */
 function taskTrackingBranch(task?: Task, binding?: TaskWorkspaceBinding): string {
   try {
     const workingBranch = binding?.workingBranch || task?.workingBranch || ''

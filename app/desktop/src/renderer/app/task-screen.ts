@@ -1,7 +1,7 @@
 import { createEffect, createSignal, onCleanup } from 'solid-js'
 
-/** Minimum width of the task screen, in pixels, at which the overview is shown beside the conversation. In a
- * narrower window, the overview covers a part of the conversation. */
+/** Minimum width of the task screen, in pixels, at which the overview panel is shown beside the conversation. In a
+ * narrower window, the panel covers a part of the conversation. */
 const OVERVIEW_DOCK_WIDTH = 760
 
 /** State of the task screen. It is kept when the user selects another task. */

@@ -10,9 +10,9 @@ import type { TaskRefresh } from './selection/task-refresh.ts'
 type Followers = Pick<PromptController, 'noteTaskTurnActivity' | 'keepAgentThread'> &
   Pick<TaskRefresh, 'followProgress'>
 
-/** Passes events of running turns from the main process to the conversation and the progress display. Events of a
- * turn that was stopped, or that this page does not show, are ignored: they must not appear as progress of the current
- * turn. */
+/** Passes events of working agents from the main process to the conversation and the progress display. Events are
+ * ignored if the agent was stopped or if this page does not show its turn: they must not appear as progress of the
+ * next prompt. */
 export function listenToTurns(
   app: Pick<AppStore, 'codexProgress' | 'agentStream'>,
   followers: Followers,

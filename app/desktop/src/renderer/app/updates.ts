@@ -9,7 +9,7 @@ export function createUpdates() {
   const bridge = getBridge()
   const [appUpdateState, setAppUpdateState] = createSignal<UpdateState>()
 
-  /** Shows the state that a call of the updater returns. If the call fails, the previous state stays. */
+  /** Shows the update state that a call of the updater returns. If the call fails, the previous state stays. */
   async function follow(answer: Promise<UpdateState> | undefined): Promise<void> {
     const state = await answer?.catch(() => undefined)
     if (state) setAppUpdateState(state)

@@ -10,12 +10,13 @@ import { callApi } from './records.ts'
 const AUTH_STORAGE_KEY = 'quillmere.auth.session'
 const LOGOUT_AGAIN_MS = 10_000
 
-/** Tokens of the sessions that the user has ended since the page was loaded. If a new session was just replacing
- * one of them, it must not be stored: the user would be signed in again at the next start. */
+/** Tokens of the sessions that the user has ended since the page was loaded. If a password change was just
+ * replacing one of these sessions, the new session must not be stored: the user would be signed in again at the next
+ * start. */
 const signedOut = new Set<string>()
 
-/** Number of successful sign-ins since the page was loaded. If two are running at the same time, only the first to
- * succeed counts. */
+/** Number of successful sign-ins since the page was loaded. If two sign-ins are running at the same time, only the
+ * first to succeed counts. */
 let signIns = 0
 
 // The stored session
@@ -73,7 +74,7 @@ function parseSession(text: string): AuthSession | null {
   }
 }
 
-// Account calls
+// Requests for signing in and out, and for passwords
 
 export const loginWithEmail = (input: { email: string; password: string }) =>
   signIn('/auth/login', input, null)
@@ -86,7 +87,8 @@ export const registerWithEmail = (input: {
 }) => signIn('/auth/register', input, null)
 
 let renewal: Promise<unknown> = Promise.resolve()
-/** Resolves once a running password change has replaced the session. Resolves at once if there is none. */
+/** Resolves once a running password change has replaced the session. Resolves at once if no password change is
+ * running. */
 export const sessionRenewed = (): Promise<unknown> => renewal
 
 /** Sets a new password. The cloud then ends all sessions of the user and starts a new one. If the user is signed

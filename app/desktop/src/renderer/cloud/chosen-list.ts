@@ -21,9 +21,9 @@ interface Open<Item> {
   record?: Item
 }
 
-/** Manages a list of projects, workflows or tasks, one of which is open. That is the record that the user has
- * chosen, or else the one that was open the last time, or else the one that `fallback` returns. The record stays open
- * if a search or a filter hides it in the list. */
+/** Manages a list of projects, workflows or tasks, one of which is open: the record that the user has chosen. If
+ * the user has chosen none, the record that was open the last time is opened, or else the one that `fallback` returns.
+ * The open record stays open if a search or a filter hides it in the list. */
 export function createChosenList<Item extends ListRecord>(
   options: Omit<PagedListOptions<Item>, 'complete'> & ChoiceOptions<Item>,
 ) {
@@ -40,7 +40,8 @@ export function createChosenList<Item extends ListRecord>(
       const id = chosen?.id ?? recall()
       const record = list.find(id) ?? chosen?.record
       if (record || chosen?.id) return { id, record }
-      // The record that was open the last time may still be loading. Do not open another one before that is known.
+      // The record that was open the last time may still be loading. Do not open another one before it is known
+      // whether that record still exists.
       const first = id && list.loading() ? undefined : fallback(list.items())
       return { id: first?.id ?? '', record: first }
     },
@@ -49,7 +50,8 @@ export function createChosenList<Item extends ListRecord>(
   )
   const activeId = createMemo(() => open().id)
 
-  // Store the open record as if the user had chosen it. Otherwise a new page or a search could open another one.
+  // Store the open record as if the user had chosen it. Otherwise, loading more records or searching could open
+  // another one.
   createEffect(() => {
     const { id, record } = open()
     if (!record) return
@@ -57,10 +59,12 @@ export function createChosenList<Item extends ListRecord>(
     if (!recall()) remember(id)
   })
 
-  /** If the first page lacks the record that should be open, loads that record. */
+  /** If the first part of the list, which was just loaded, lacks the record that should be open, loads that
+   * record. */
   async function lookForWanted(page: readonly Item[], stillCounts: () => boolean): Promise<void> {
     const { id, record } = list.here(choice()) ?? { id: recall() }
-    // Stop if the record is on the page, or if it is known and only hidden by the search.
+    // Stop if the loaded part of the list contains the record, or if the record is known and only hidden by the
+    // search.
     if (!id || page.some((item) => item.id === id) || (record && list.query().trim())) return
     try {
       const found = await fetchOne(id)
@@ -100,13 +104,13 @@ export function createChosenList<Item extends ListRecord>(
       remember(record.id)
     },
     refresh(): Promise<void> {
-      // If the record that was open the last time could not be loaded, another one is open instead. Forget that
-      // choice, so that the right record is tried again.
+      // If the record that was open the last time could not be loaded, another record is open instead. Do not treat
+      // that one as the user's choice, so that the right record is tried again.
       if (!activeId() || (recall() && recall() !== activeId())) setChoice(undefined)
       return list.refresh()
     },
-    /** Updates a record in the list. If the record is open, it is updated there, too, or closed if it no longer
-     * belongs to the list. */
+    /** Updates a record in the list. If the record is open, the open copy is updated as well, or closed if the
+     * record no longer belongs to the list. */
     put(record: Item, isNew = false): void {
       batch(() => {
         const isOpen = record.id === activeId()

@@ -28,8 +28,8 @@ const [apiEnvironment, setApiEnvironment] = createSignal<ApiEnvironment>()
 export { apiEnvironment }
 
 /** Returns the address of the cloud and the related settings. The result is cached until the page closes. If
- * reading the configuration fails, the next call tries again. No request is sent before that, so that no password
- * reaches the wrong server. */
+ * reading the configuration fails, the next call tries again. No request is sent before the configuration is known, so
+ * that no password reaches the wrong server. */
 export function getApiRuntimeConfig(): Promise<ApiRuntimeConfig> {
   config ??= readApiRuntimeConfig().catch((error) => {
     config = undefined
@@ -65,8 +65,8 @@ export class ApiRequestError extends Error {
 export const isAuthApiError = (error: unknown): boolean =>
   error instanceof ApiRequestError && (error.status === 401 || error.status === 403)
 
-/** True if a proxy or firewall has rejected the request. It may object to the content or the size, or block the
- * cloud entirely. */
+/** True if a proxy or firewall has rejected the request. The reason may be the content or the size of the request,
+ * or the cloud may be blocked entirely. */
 export const isRejectedByProxy = (error: unknown): boolean =>
   error instanceof CloudUnreachableError &&
   error.cause instanceof Response &&
@@ -104,7 +104,8 @@ export class CloudUnreachableError extends Error {
  * time in milliseconds between two returns. It is needed if one kind of request always fails while others succeed:
  * each success would count as a return, and the page would refresh its data all the time. */
 const RETURN_COOLDOWN_MS = 30_000
-/** Time from which the next successful response counts as a return of the cloud. Infinite while there is no outage. */
+/** Time from which a successful response means that the cloud is reachable again after an outage. Infinite while
+ * there is no outage. */
 let returnsFrom = Number.POSITIVE_INFINITY
 let returnedAt = Number.NEGATIVE_INFINITY
 
@@ -115,8 +116,8 @@ const awaitReturn = (since: number): void => {
 /** Returns the error for a request that did not reach the cloud. Its message replaces the browser's, which users
  * would not understand. */
 function notReached(cause: unknown): CloudUnreachableError {
-  // The next return must be `RETURN_COOLDOWN_MS` after the last one. In most outages that time has passed already, and
-  // the first successful response counts.
+  // The cloud counts as reachable again at the earliest `RETURN_COOLDOWN_MS` after the last time. In most outages
+  // that time has passed already, and the first successful response counts.
   awaitReturn(returnedAt)
   return new CloudUnreachableError(unreachable[currentLanguage()], cause)
 }
@@ -216,8 +217,8 @@ async function send(url: string, path: string, init: RequestInit & { headers: He
   return new Response(response.body || null, response)
 }
 
-/** Delay in milliseconds before a reading request is repeated if the cloud is overloaded. The second attempt mostly
- * succeeds. */
+/** Delay in milliseconds before a request that only reads data is repeated if the cloud is overloaded. The second
+ * attempt mostly succeeds. */
 const BUSY_MS = 1500
 
 /** Sends a request to the cloud and returns the JSON from the response, or `undefined` if the response is empty.
@@ -248,8 +249,8 @@ export async function apiJson<Answer>(path: string, init: RequestInit = {}): Pro
     log('warn', 'api_json_error', { path, status, statusText, message })
     const isOutage = status >= 500 || isBadTime(status)
     if (!isOwn || isOutage) {
-      // If a proxy has rejected a change, do not count that as an outage. The page would send the change again when
-      // the cloud "returns", and the proxy would reject it each time.
+      // If a proxy has rejected a change, do not count that as an outage. The page would send the change again as
+      // soon as the cloud seemed reachable, and the proxy would reject it each time.
       if (isRead || isOutage) awaitReturn(Date.now())
       throw new CloudUnreachableError(message, response)
     }

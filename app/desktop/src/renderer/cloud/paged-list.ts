@@ -33,15 +33,15 @@ export interface PagedListOptions<Item> {
   sort: (items: readonly Item[]) => Item[]
   /** Filters the records: returns those that this list shows. */
   select?: (items: Item[]) => Item[]
-  /** Adds the records of another page to the list. By default, records with the same ID are replaced. */
+  /** Adds records that were loaded later to the list. By default, records with the same ID are replaced. */
   merge?: (current: Item[], incoming: Item[]) => Item[]
   /** Default values for fields that a cached record lacks. An older version of the application may have written the
    * cache. */
   blank?: Item
-  /** Error message if an error has none of its own. */
+  /** Message that is shown if an error has no message of its own. */
   failure: string
-  /** Called when a page has been loaded, to add records that it lacks. The list counts as loading until the promise
-   * has settled. */
+  /** Called when a part of the list has been loaded, to add records that it lacks, such as the one that the user
+   * has open. The list counts as loading until the promise has settled. */
   complete?: (page: readonly Item[], stillCounts: () => boolean) => Promise<void>
 }
 
@@ -58,7 +58,7 @@ type Answer<Item> = Question<Item> &
   }
 interface Load<Item> extends Question<Item> {
   id: number
-  /** True if another page is added to the list. False if the list is loaded from its beginning. */
+  /** True if more records are added to the list. False if the list is loaded from its beginning. */
   append: boolean
   /** True for an automatic refresh. The user sees only the changed records, but no progress and no errors. */
   isQuiet: boolean
@@ -101,8 +101,8 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
   function ask(append = false, again = false, isQuiet = false): Promise<void> {
     const now = source()
     if (!now) return Promise.resolve()
-    // When another page is added, use the search text of the shown records: the user may already be typing another
-    // one.
+    // When more records are loaded, use the search text of the records that are shown: the user may already be typing
+    // another text.
     const question = { source: now, query: append ? shown()!.query : query() }
     running = run({ ...question, id: ++loads, append, isQuiet, state: 'running', changes: new Map() }, again)
     return running
@@ -241,14 +241,14 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
       nextCursor: before?.nextCursor ?? null,
       brought: before?.brought ?? 0,
     })
-    // Do not cache the list before its first page has been loaded: it contains only the records that were added one by
-    // one.
+    // Do not cache the list before its first page has been loaded. Until then, it contains only records that were
+    // added one by one, for example after the user created them.
     if (before) save()
   }
   const drop = (id: string) => change(id, undefined, withoutItem(items(), id))
 
-  /** Called when a change has failed. Throws the error again. If the cloud was unreachable, it is unknown whether
-   * the change was made, so the list is reloaded after the outage. */
+  /** Called when the request for a change has failed. Throws the error again. If the cloud was unreachable, it is
+   * unknown whether the change was made, so the list is reloaded after the outage. */
   function doubt(error: unknown): never {
     const last = here(newestLoad())
     if (last && error instanceof CloudUnreachableError) last.error = error

@@ -1,8 +1,9 @@
 import type { ApiPage } from '@quillmere/domain/cloud-records'
 import { apiJson, isNotFoundError } from './client.ts'
 
-/** Functions that all requests for projects, workflows, tasks and todos use. The cloud returns `null` for fields
- * without a value. These fields are removed, so that other code only has to check for `undefined`. */
+/** This module contains the functions that all requests for projects, workflows, tasks and todos use. The cloud
+ * returns `null` for fields without a value. These fields are removed, so that other code only has to check for
+ * `undefined`. */
 
 type Method = 'GET' | 'POST' | 'PATCH' | 'DELETE'
 

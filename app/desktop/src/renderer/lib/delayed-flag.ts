@@ -2,8 +2,8 @@ import { createEffect, createSignal, onCleanup } from 'solid-js'
 
 const NOTICED_MS = 300
 
-/** Returns a signal that becomes true once `goesOn` has been true for a noticeable time. Short waits are not shown to
- * the user. */
+/** Returns a signal that becomes true once `goesOn` has been true for a noticeable time. Used for progress
+ * messages, which would only flicker during short waits. */
 export function createDelayedFlag(goesOn: () => boolean): () => boolean {
   const [isNoticed, setNoticed] = createSignal(false)
   createEffect(() => {

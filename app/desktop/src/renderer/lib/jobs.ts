@@ -6,9 +6,9 @@ import { logRendererEvent, messageOf } from './log.ts'
 
 const [jobs, setJobs] = createSignal<readonly Job[]>([])
 
-/** The main process's jobs, such as an agent's turn, a Git operation or the set-up of a worktree. Contains all
- * running jobs, including those that an earlier page started, and the finished jobs whose results no page has stored
- * yet. */
+/** The main process's jobs, such as an agent's work on a prompt, a Git operation or the set-up of a worktree.
+ * Contains all running jobs, including those that were started before the page was reloaded, and the finished jobs
+ * whose results have not been stored yet. */
 export { jobs }
 
 /** Returns the jobs of a task or chat. */
@@ -50,8 +50,8 @@ export function onWorktreeFree(tell: (taskId: string) => void): void {
 }
 
 /** Passes each finished job of one kind to `keep`, once. When `keep` has stored the job's result, the main process
- * may delete the job. If `keep` resolves to `false`, the result does not concern this user, and the job is left to
- * the next page. The same happens if `keep` resolves after this page has closed. */
+ * may delete the job. The job is kept if `keep` resolves to `false`, because the result does not concern this user, or
+ * if `keep` resolves after this page has closed. The page then gets the job again after a reload. */
 export function onJobEnd<Kind extends Job['kind']>(
   kind: Kind,
   keep: (job: Extract<Job, { kind: Kind }>) => Promise<boolean>,
@@ -67,7 +67,7 @@ export function onJobEnd<Kind extends Job['kind']>(
       known.add(job.id)
       keep(job as Extract<Job, { kind: Kind }>).then(
         (isKept) => isKept && !isOver && acknowledgeJob(job.id),
-        // The main process keeps the job, so the next page tries again to store its result.
+        // The main process keeps the job, so the page tries again to store the result after a reload.
         (error) => logRendererEvent('error', 'work', 'result_not_kept', { kind, message: messageOf(error) }),
       )
     }
@@ -114,8 +114,8 @@ export const jobEnd = (id: string): Promise<Job | undefined> =>
     ),
   )
 
-/** Returns the id of this run of the application. The id stays the same when the page is reloaded. If a stored turn
- * has this id, it was started in this run, so the main process still knows how it ended. */
+/** Returns the ID of this run of the application. The ID stays the same when the page is reloaded. If a stored
+ * prompt has this ID, it was sent in this run, so the main process still knows what became of it. */
 export function windowId(): string {
   const id = globalThis.sessionStorage?.getItem(WINDOW_KEY) ?? crypto.randomUUID()
   globalThis.sessionStorage?.setItem(WINDOW_KEY, id)
@@ -123,6 +123,6 @@ export function windowId(): string {
 }
 const WINDOW_KEY = 'quillmere.window'
 
-/** Deletes the id when the user's session ends, so that turns stored before do not count as turns of this run. Their
- * agents may go on for a while, but are ended when the next user signs out. */
+/** Deletes the ID of this run when the user's session ends, so that prompts stored before count as those of an
+ * earlier run. Their agents may go on for a while, but are ended when the next user signs out. */
 export const leaveWindow = (): void => globalThis.sessionStorage?.removeItem(WINDOW_KEY)

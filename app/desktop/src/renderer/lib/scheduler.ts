@@ -1,16 +1,18 @@
 interface RendererTask {
-  /** Name of the task. Scheduling another task with the same key replaces the waiting one. */
+  /** Identifies a function that is scheduled to run later (not a task of the user). Scheduling another function
+   * with the same key replaces the waiting one. */
   key: string
   task: () => void
   delayMs?: number
-  /** What to wait for after the delay: the next frame, or an idle moment of the page. Without a value, the task runs
-   * right after the delay. */
+  /** What to wait for after the delay: the next frame, or an idle moment of the page. Without a value, the function
+   * runs right after the delay. */
   runWhen?: 'frame' | 'idle'
 }
 
 const MAX_IDLE_WAIT_MS = 1000
 
-/** Tasks that have not run yet, by key. `cancel` stops the timer or frame request that a task is waiting for. */
+/** Scheduled functions that have not run yet, by key. `cancel` stops the timer or frame request that a function is
+ * waiting for. */
 const pendingTasks = new Map<string, { task: () => void; cancel: () => void }>()
 
 export function scheduleRendererTask({ key, task, delayMs = 0, runWhen }: RendererTask): void {
@@ -29,12 +31,13 @@ export function cancelRendererTask(key: string): void {
   pendingTasks.delete(key)
 }
 
-/** Cancels every waiting task whose key begins with the prefix. Without a prefix, cancels all of them. */
+/** Cancels every scheduled function whose key begins with the prefix. Without a prefix, cancels all of them. */
 export function cancelRendererTasks(prefix = ''): void {
   for (const key of [...pendingTasks.keys()]) if (key.startsWith(prefix)) cancelRendererTask(key)
 }
 
-/** Deletes the entry before running the task, so that the task can schedule a new one with the same key. */
+/** Deletes the entry before running the scheduled function, so that the function can schedule a new one with the
+ * same key. */
 function runTask(key: string): void {
   const pending = pendingTasks.get(key)
   pendingTasks.delete(key)

@@ -10,8 +10,8 @@ export interface TaskMap<T> {
   clear(): void
 }
 
-/** Creates a map of reactive values by task id. Each change creates a new object. Setting a value that is there
- * already changes nothing. */
+/** Creates a reactive map with one value for each task. Each change creates a new object. Setting the same value
+ * again changes nothing. */
 export function createTaskMap<T>(): TaskMap<T> {
   const [all, setAll] = createSignal<Readonly<Record<string, T>>>({})
   const withTask = (map: Readonly<Record<string, T>>, taskId: string, value: T) =>

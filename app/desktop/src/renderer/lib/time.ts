@@ -1,5 +1,5 @@
-/** Returns a duration from outside the page in whole milliseconds, or `undefined` if it is invalid. Never returns 0,
- * because a stored message with a duration of 0 would be rejected when it is read again. */
+/** Returns a duration that the main process or the cloud has sent, in whole milliseconds, or `undefined` if it is
+ * invalid. Never returns 0, because a stored message with a duration of 0 would be rejected when it is read again. */
 export const normalizeMessageDurationMs = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isFinite(value) && value > 0
     ? Math.max(1, Math.round(value))

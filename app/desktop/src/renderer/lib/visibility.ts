@@ -1,8 +1,8 @@
 import { createSignal, onCleanup } from 'solid-js'
 
 const EVERY_MS = 60_000
-/** Minimum time between two reads. When the user returns to the window, several events report that at once, and one
- * read is enough. */
+/** Minimum time in milliseconds between two refreshes. When the user returns to the window, several events report
+ * that at once, and one refresh is enough. */
 const AT_ONCE_MS = 2000
 
 /** Calls `read` to load what other people and machines may have changed: whenever the user returns to the window, and

@@ -1,6 +1,6 @@
 import { createSignal, onCleanup } from 'solid-js'
 
-/** Rules for the fields of the sign-in forms, checked before anything is sent. Each check returns an error message,
+/** This module checks the fields of the sign-in forms before anything is sent. Each check returns an error message,
  * or an empty string if the value is valid. */
 
 const EMAIL_PATTERN = /^[^\s@]+@[^\s@]+\.[^\s@]+$/

@@ -16,7 +16,7 @@ export interface LocalDocument<T> {
   isUnreadable: Accessor<boolean>
   /** True if the last write has failed. The latest changes would then be lost when the page closes. */
   isUnsaved: Accessor<boolean>
-  /** Reads the file, unless that has already succeeded. */
+  /** Reads the file. Does nothing if the file has already been read. */
   load(): Promise<void>
   /** Changes the value and saves it. If the file has not been read yet, the change is applied again to the file's
    * content. With `mayWaitMs`, saving is delayed, so that several changes are written together. */
@@ -123,8 +123,8 @@ export function openDocument<T>({
     return isSaved()
   }
 
-  /** Saves the value when the page closes. If another write is running, this one is sent without waiting for it,
-   * because the page would be gone by then. The main process executes the writes in order. */
+  /** Saves the value when the page closes. If another write is running, the last value is sent without waiting for
+   * that write, because the page would be gone by then. The main process executes the writes in order. */
   const saveLast = () => {
     const last = untrack(value)
     if (underway === undefined) void save()

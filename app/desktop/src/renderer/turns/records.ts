@@ -52,8 +52,8 @@ export interface TaskPromptOptions {
   state?: 'held'
 }
 
-/** A prompt with everything that is needed to send it, even if the user has opened another task meanwhile. Stored on
- * disk until its turn has ended. */
+/** A prompt with everything that is needed to send it, even if the user has opened another task meanwhile. Stored
+ * on disk until the agent has finished with the prompt. */
 export interface QueuedTaskRequest {
   id: string
   createdAt: string
@@ -71,13 +71,14 @@ export interface QueuedTaskRequest {
    * received it. */
   state: 'waiting' | 'held' | 'replaced' | 'asked'
   /** ID of the window that queued the prompt or last resumed it. It stays the same when the page is reloaded. While
-   * this window is open, the main process still knows the prompt's turn. */
+   * this window is open, the main process still knows what became of the prompt. */
   window?: string
   /** True if the model's cost is charged to the user's Quillmere balance. */
   isBilled?: boolean
   /** How often the prompt was queued again after the page was reloaded. The number of attempts is limited. */
   tries?: number
-  /** State of the worktree's files before the turn, from which the changes of the turn are calculated. */
+  /** State of the worktree's files before the agent started. The list of files that the agent has changed is
+   * calculated from it. */
   baseline?: GitChangeSnapshot
 }
 

@@ -43,7 +43,7 @@ export function createTaskWorkspaceBindingsController(
     try {
       await file.load()
     } catch (error) {
-      // The file stays as it is. The next change tries to read it again before it writes.
+      // Leave the unreadable file as it is. The next change tries to read it again before it writes.
       log('error', 'task_bindings_load_failed', { userId, message: messageOf(error) })
     }
   }

@@ -18,8 +18,8 @@ interface TaskGitInfoContext {
   /** The remote branch with which the task's branch is compared. */
   targetBranch: string
   /**
-   * Address of the project's repository, as entered in its settings. If the worktree belongs to another one, the user
-   * gets a warning.
+   * Address of the project's repository, as entered in its settings. If the worktree belongs to another repository,
+   * the user gets a warning.
    */
   repositoryUrl?: string
 }
@@ -31,12 +31,13 @@ interface TaskGitInfoController {
   contextKey(context: TaskGitInfoContext): string
   /**
    * Called when the task's context (its worktree and branches) changes. Until the Git information for the new context
-   * has arrived, requests for any other context are ignored. Returns a key that identifies the context.
+   * has arrived, requests for any other context of the task are ignored. Returns a key that identifies the new
+   * context.
    */
   beginContextRefresh(context: TaskGitInfoContext): string
   /**
-   * Ends the wait for the new context that `beginContextRefresh` has started. Requests for other contexts are accepted
-   * again.
+   * Ends the wait that `beginContextRefresh` has started. Requests for any worktree and branches of the task are
+   * accepted again.
    */
   endContextRefresh(taskId: string): void
   contextPendingForTask(taskId: string): boolean
@@ -74,8 +75,8 @@ export function createTaskGitInfoController({
   const latestContextByTask = new Map<string, string>()
   const latestRequestIdByTask = new Map<string, number>()
   /**
-   * Key of the context for which the wait that `beginContextRefresh` has started may end, by task ID. The wait ends
-   * when a response for this context arrives.
+   * For each task that waits for the Git information of a new context (worktree and branches), the key of that
+   * context. The wait ends when the response for this context arrives.
    */
   const settlingContextByTask = new Map<string, string>()
 
@@ -89,8 +90,8 @@ export function createTaskGitInfoController({
   async function refresh(context: TaskGitInfoContext, { settleContext = false } = {}) {
     const { task, binding } = context
     const key = taskGitInfoContextKey(context)
-    // The task is waiting for information about another context. Do not start this request: the awaited response would
-    // no longer be the latest and would be ignored.
+    // The task is waiting for information about another context (worktree and branches). Do not start this request:
+    // the awaited response would no longer be the latest and would be ignored.
     if ((pendingContext(task.id) ?? key) !== key) return
     latestContextByTask.set(task.id, key)
     if (settleContext) settlingContextByTask.set(task.id, key)
@@ -100,7 +101,7 @@ export function createTaskGitInfoController({
     const answer =
       binding &&
       (await read(context, binding).catch((error) => {
-        // The main process has already logged this error, so only prepare it for the user.
+        // The main process has already logged this error, so only shorten it for the user.
         failure = readGitFailure(messageOf(error)).sentence
       }))
     const isCurrent =
@@ -110,8 +111,8 @@ export function createTaskGitInfoController({
     const gitInfo = answer ?? withoutAnswer(context, failure)
     batch(() => {
       infoByTask.set(task.id, gitInfo)
-      // End the wait for the new context. This also applies if the response belongs to a later request than the
-      // awaited one, because the context is the same.
+      // If the task was waiting for this context (worktree and branches), end the wait, even if this response belongs
+      // to a later request than the awaited one.
       if (settlingContextByTask.get(task.id) === key) pendingContextByTask.delete(task.id)
     })
     if (answer) onGitInfoResolved?.({ ...context, gitInfo })
@@ -125,8 +126,8 @@ export function createTaskGitInfoController({
   }
 
   /**
-   * Returns the Git information that is shown if Git does not respond. If possible, that is the last known
-   * information: while a host is unreachable for a moment, the task must not look as if everything were committed and
+   * Returns the Git information that is shown if Git does not respond: the last known information, if there is any.
+   * Without it, a task on a host that is unreachable for a moment would look as if everything were committed and
    * pushed.
    */
   function withoutAnswer({ task, binding, targetBranch }: TaskGitInfoContext, failure: string): TaskGitInfo {

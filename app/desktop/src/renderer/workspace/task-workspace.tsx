@@ -37,8 +37,8 @@ export function TaskWorkspace(props: TaskWorkspaceProps) {
   const overview = createOverview(props)
   let messages: MessageListControls | undefined
   /**
-   * Scrolls the conversation to its end. Otherwise users who are reading further up would not see that the operation
-   * has started.
+   * Scrolls the conversation to its end when a Git operation starts. Otherwise users who are reading further up would
+   * not see that it has started.
    */
   const showEnd = () => messages?.scrollToEnd()
   const prompts = createBuiltInPrompts(props, state, showEnd)

@@ -11,11 +11,12 @@ import { withProxyPath } from '../../workspace/setup/paths.ts'
 import type { AppStore } from '../app-store.ts'
 import { gitUserName } from '../session.ts'
 
-/** A task whose worktree is being set up, or whose setup has failed. */
+/** A new task that exists in the cloud, but whose worktree is still being set up or could not be set up. */
 export interface TaskAttempt {
   task: Task
   /** Identifies the machine, directory and branch that the user requested for the task. If the next attempt has the
-   * same key, the branch is not validated again. */
+   * same key, the branch is not validated again: the first attempt may have created it, and an existing branch is
+   * rejected. */
   workspaceKey: string
 }
 

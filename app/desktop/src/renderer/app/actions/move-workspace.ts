@@ -28,7 +28,7 @@ export async function moveTaskWorkspace(
   if (app.isTaskTurnRunningForTask(task.id) || worktreeJobOf(task.id))
     throw new Error(t('taskRunningEditBlocked'))
   const binding = await chooseWorktree(app, task, workspace, previous, onProgress)
-  // Switch the branch only if the worktree is in order. A broken one is switched when it is repaired.
+  // Switch the branch only if the worktree is in order. A broken worktree gets the new branch when it is repaired.
   const isThere = binding.workingBranch === task.workingBranch || binding.setupStatus !== 'ready'
   if (!isOtherBranch || isThere) return binding
   onProgress(`Checking out ${task.workingBranch}...`)
@@ -89,8 +89,8 @@ async function chooseWorktree(
 
   onProgress('Validating workspace binding...')
   const checked = await bridge.validateTask({
-    // Leave the branch empty: `validateTask` then requires that the chosen worktree has a branch of its own checked
-    // out.
+    // Leave the branch empty: `validateTask` then accepts any branch, but rejects a worktree in which no branch is
+    // checked out.
     taskBinding: { ...candidate, workingBranch: '' },
     repositoryUrl: project.repositoryUrl,
     targetBranch: task.sourceBranch || candidate.baseBranch,

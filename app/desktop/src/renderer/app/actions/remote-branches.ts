@@ -5,8 +5,8 @@ import { createSignal } from 'solid-js'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
 
-/** After this many milliseconds, the dialog says that loading takes long. Branches that arrive later are still
- * shown. */
+/** After this many milliseconds, the dialog says that loading the branches takes long. Branches that arrive later
+ * are still shown. */
 const LONG_MS = 8000
 const NO_BRANCHES = ['origin/main']
 

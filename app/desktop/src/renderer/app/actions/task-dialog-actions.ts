@@ -167,7 +167,8 @@ export function createTaskDialogActions(app: AppStore) {
       else show(task)
     },
     saveTask,
-    /** Closes the dialog and cancels a running setup. The task remains, and the user can set up its worktree later. */
+    /** Closes the dialog and cancels a running setup of a worktree. The new task remains, and the user can set up
+     * its worktree later. */
     closeTaskDialog(): void {
       if (settingUp()) void getBridge()?.work.end(settingUp())
       dialog.close()

@@ -32,7 +32,8 @@ export async function findUnpushedWork(
   const find = async () => {
     const own = await compare(app.gitContext(task).targetBranch)
     const paths = own.changedFiles.map(({ path }) => path)
-    // Put the wiki's files last: every new worktree gets them, and the warning names only the first files.
+    // Put the wiki's files last. They are added to every new worktree, and the warning names only the first files,
+    // which should be those that the user knows.
     const isWiki = (path: string) => path.startsWith('.quillmere/')
     const files = [...paths.filter((path) => !isWiki(path)), ...paths.filter(isWiki)]
     // If the task's own remote branch lacks the commits, check the source branch, too. After a merge, the source
@@ -42,7 +43,8 @@ export async function findUnpushedWork(
     return files.length > 0 || commits > 0 ? { files, commits } : undefined
   }
   const found = find().catch(() => undefined)
-  // Do not wait longer for an SSH host: the confirmation would open late.
+  // For a worktree on an SSH host, wait at most one second: the host may respond slowly, and the confirmation would
+  // open late.
   return bindingLocation(taskBinding).kind === 'local'
     ? found
     : Promise.race([found, sleep(1000).then(() => undefined)])
@@ -61,7 +63,8 @@ export async function findWorkLeftBehind(
   const { location } = workspace
   const from = bindingLocation(binding)
   const hostOf = (other: typeof location) => (other.kind === 'ssh' ? other.target : '')
-  // In the same repository, the task keeps its worktree and its commits.
+  // If the user has chosen the task's own worktree or the repository that it belongs to, the task keeps its worktree
+  // and its commits.
   const places = [path, projectRepositoryPathFromTaskBinding(binding)]
   if (hostOf(from) === hostOf(location) && places.includes(workspace.directoryPath.trim())) return undefined
   const work = await findUnpushedWork(app, task)

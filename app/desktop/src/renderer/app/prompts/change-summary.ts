@@ -9,11 +9,11 @@ const warn = (event: string, details: LogDetails) =>
 /** Adds a list of the changed files to the agent's answers. Errors are only logged, because an answer is complete
  * without the list. */
 export function createChangeSummaries({ agent, requestQueue }: Pick<AppStore, 'agent' | 'requestQueue'>) {
-  /** State of the worktree's files before each turn, by the prompt's ID. The state is also stored with the queued
-   * prompt, so that it is still known if the page is reloaded during the turn. */
+  /** State of the worktree's files before the agent started on a prompt, by the prompt's ID. The state is also
+   * stored with the queued prompt, so that it is still known if the page is reloaded while the agent works. */
   const baselines = new Map<string, Promise<GitChangeSnapshot | undefined>>()
-  /** Running and finished summaries, by the prompt's ID. When the user stops a turn, its end can be reported twice:
-   * in the response to the stop request, and as the turn's result. Both use the same summary. */
+  /** Running and finished summaries, by the prompt's ID. When the user stops the agent, its end can be reported
+   * twice: in the response to the stop request, and as the agent's result. Both reports use the same summary. */
   const summaries = new Map<string, Promise<boolean>>()
 
   async function captureGitChangeBaseline(
@@ -49,8 +49,8 @@ export function createChangeSummaries({ agent, requestQueue }: Pick<AppStore, 'a
   }
 
   return {
-    /** Records the state of the worktree's files before a turn. Must be called before the agent gets the prompt.
-     * The caller need not wait until the recording is complete. */
+    /** Records the state of the worktree's files. Must be called before the agent gets the prompt, but the caller
+     * need not wait until the recording is complete. */
     begin(taskId: string, binding: TaskWorkspaceBinding, runId: string): void {
       const baseline = captureGitChangeBaseline(taskId, binding)
       baselines.set(runId, baseline)
@@ -60,8 +60,8 @@ export function createChangeSummaries({ agent, requestQueue }: Pick<AppStore, 'a
       baselines.delete(runId)
       summaries.delete(runId)
     },
-    /** Compares the worktree with its state before the turn, and adds the list of changed files to the answer.
-     * Resolves to true if files have changed. */
+    /** Compares the worktree with its state before the prompt, and adds the list of changed files to the agent's
+     * answer. Resolves to true if files have changed. */
     attachGitChangeSummaryToAssistantMessage(
       taskId: string,
       taskBinding: TaskWorkspaceBinding,

@@ -34,7 +34,7 @@ export function createComposerPrompts(app: AppStore, submitPrompt: TurnRunner['s
 }
 
 /** Returns the instructions for agents that the team has written for the open project and workflow. The selected
- * task always belongs to these two. */
+ * task always belongs to this project and workflow. */
 const promptContextOf = ({
   projects,
   workflows,

@@ -5,12 +5,12 @@ import type { AppStore } from '../app-store.ts'
 import type { TaskTurns } from './turn-state.ts'
 
 const AGENT_PROMPT_WATCHDOG_MS = 60 * 60_000
-/** Sleep of up to this many milliseconds is ignored: the two clocks from which it is calculated drift apart
- * slightly. */
+/** If the computer seems to have slept for less than this many milliseconds, it was probably awake: the two clocks
+ * that are compared drift apart slightly. */
 const SLEEP_DRIFT_GRACE_MS = 10_000
 
-/** Marks a turn as stalled if it takes very long. The user can then wait or stop it; the agent continues until
- * then. */
+/** Marks a turn as stalled if the agent works on a prompt for very long. The agent continues, and the user can wait
+ * or stop it. */
 export const createPromptWatchdog = ({ codexProgress }: Pick<AppStore, 'codexProgress'>, turns: TaskTurns) =>
   function startPromptWatchdog(taskId: string, runId: string): void {
     const sleptSince = followSleep()
@@ -36,8 +36,8 @@ export const createPromptWatchdog = ({ codexProgress }: Pick<AppStore, 'codexPro
     })
   }
 
-/** Returns a function that returns how many milliseconds the computer has slept since `followSleep` was called. The
- * clock of `awakeNow` does not count sleep, but `Date.now` does. */
+/** Returns a function that returns how many milliseconds the computer has slept since `followSleep` was called.
+ * `Date.now` counts the time asleep, `awakeNow` does not. */
 function followSleep(): () => number {
   const before = Date.now() - awakeNow()
   return () => Math.max(0, Math.round(Date.now() - awakeNow() - before))

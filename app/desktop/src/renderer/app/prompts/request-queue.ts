@@ -71,8 +71,8 @@ export function createRequest(
 ): QueuedTaskRequest {
   const { composerText = '', attachments = [], includeGitOperationContext = true, remoteCommand } = options
   return {
-    // Derive the ID from the remote command's ID. The cloud may deliver a command twice, and only one prompt must
-    // result from it.
+    // Derive the ID from the remote command's ID. The cloud may deliver a remote command twice, and only one prompt
+    // must result from it.
     id: `queued-request-${remoteCommand?.remoteCommandId ?? crypto.randomUUID()}`,
     createdAt: new Date().toISOString(),
     window: windowId(),

@@ -4,12 +4,13 @@ import { logRendererEvent } from '../../lib/log.ts'
 import type { TaskTurnPhase, TaskTurnState } from '../../turns/records.ts'
 import type { AppStore } from '../app-store.ts'
 
-/** Stores the running turn of each task. A record exists from the first step of sending a prompt until its answer
- * is stored. Every change names the turn that it belongs to, so that a late event cannot change the next turn. */
+/** Stores the running turn of each task (the agent's work on one prompt). A record exists from the first step of
+ * sending a prompt until its answer is stored. Every change names the turn that it belongs to, so that a late event
+ * cannot change the next turn. */
 export function createTaskTurns({ taskRecords }: Pick<AppStore, 'taskRecords'>) {
   const turns = taskRecords.taskTurnRuntimeByTask
-  // When the page is closed, turns that are still being prepared are cancelled. Running ones continue, and the next
-  // page shows them.
+  // When the page is closed or reloaded, prompts that have not reached the agent yet are cancelled. Agents that are
+  // already working continue, and the reloaded page shows them.
   onCleanup(turns.clear)
   const turnOf = (taskId: string) => turns.get(taskId)
   const isCurrent = ({ taskId, runId }: TaskTurnState) => turnOf(taskId)?.runId === runId

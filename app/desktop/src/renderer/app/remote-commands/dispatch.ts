@@ -32,7 +32,7 @@ export function createRemoteCommandDispatcher(
   }
 
   /** Handles the remote commands of a task one after the other, in the order in which they were sent: the second
-   * may ask to push what the first has changed. */
+   * one may ask the agent to push what the first one has changed. */
   const inOrder = createKeyedChain()
   return (command: RemoteCommand, isBehindFailure: () => boolean): Promise<void> =>
     inOrder(command.taskId, () => dispatch(command, isBehindFailure))
@@ -88,9 +88,9 @@ function obstacleOf(
   if (!binding.worktreePath?.trim()) return 'Task workspace path is missing.'
 }
 
-/** Loads the instructions for agents that belong to a remote command's project and workflow. If the lists contain
- * the project and workflow, their current instructions are used. Others are loaded once and cached. If loading fails,
- * the prompt is sent without instructions. */
+/** Loads the instructions for agents that belong to a remote command's project and workflow. If the page's lists
+ * contain the project and workflow, their current instructions are used. Otherwise the instructions are loaded once
+ * and cached. If loading fails, the prompt is sent without instructions. */
 function createRemoteCommandContext({
   session,
   projects,

@@ -34,8 +34,8 @@ export function createPresence(onRevoked: () => void) {
     owner = desktopSessionId = leaseToken = ''
   }
   return {
-    /** Returns the part of a request that renews the lease or, if this desktop has none, asks for one. After a new
-     * sign-in, the old lease is forgotten. */
+    /** Returns the part of a request that renews the lease or, if this desktop has none, asks for one. (The cloud
+     * lets one desktop at a time take remote commands.) After a new sign-in, the old lease is forgotten. */
     forSync(token: string): RemoteCommandPresence {
       if (token !== owner) reset()
       owner = token
@@ -45,8 +45,8 @@ export function createPresence(onRevoked: () => void) {
         ? { mode: 'heartbeat', desktopSessionId, leaseToken, clientVersion }
         : { mode: 'claim', desktopSessionId, clientVersion }
     },
-    /** Stores the lease from the cloud's response. Returns false if the cloud has revoked the lease, so that this
-     * desktop must not take remote commands. If the response says nothing about the lease, nothing changes. */
+    /** Stores the lease from the cloud's response. Returns false if the cloud has revoked the lease: this desktop
+     * must then not take remote commands. A response without a `result` changes nothing. */
     take(sent: RemoteCommandPresence, result: RemoteCommandPresenceResult | undefined): boolean {
       if (!result) return true
       if (result.status === 'active') {

@@ -27,7 +27,7 @@ export function createFileDiffs(
     return getBridge()?.workspace.getFileDiff({ taskBinding, filePath })
   }
 
-  /** Loads the open diff again, because an agent may have changed the file. */
+  /** Reloads the diff that is shown, because an agent may have changed the file. */
   async function readAgain(): Promise<void> {
     const taskId = activeTaskId()
     const { filePath, loading } = diffs.get(taskId) ?? nothing

@@ -10,8 +10,8 @@ import type { TaskHistory } from './task-history.ts'
 
 const CLOUD_REFRESH_DELAY_MS = 450
 const GIT_INFO_DELAY_MS = 250
-/** How long to collect events of an agent before Git is queried. An agent sends many events that may mean a changed
- * file, and one query covers all of them. */
+/** Time in milliseconds for collecting events of an agent before Git is queried. An agent sends many events that
+ * may mean a changed file, and one query covers all of them. */
 const EVENT_DEBOUNCE_MS = 1200
 const EVENT_IDLE_MIN_MS = 3000
 const EVENT_WORKING_MIN_MS = 8000
@@ -24,7 +24,7 @@ export function createTaskRefresh(
 ) {
   const { projects, tasks, activeTaskId, activeWorkflowId, taskGitInfo } = app
 
-  // The selected task
+  // Refreshing the selected task
 
   const selectionKey = () => [activeTaskId(), projects.activeId(), activeWorkflowId()].join(':')
 
@@ -72,7 +72,7 @@ export function createTaskRefresh(
   const readNewMessages = () => void loadRecentMessages(tasks.active())
   createEffect(on(tasks.loading, (isLoading, wasLoading) => wasLoading && !isLoading && readNewMessages()))
 
-  // Tasks with a running agent
+  // Refreshing the Git status of tasks with a running agent
 
   const waiting = new Set<string>()
   const startedAt = new Map<string, number>()

@@ -22,7 +22,7 @@ interface Options {
   openChat?: () => string
   /** Error message if the page runs in an ordinary browser, where images cannot be saved. */
   unavailable: string
-  /** Error message for a failure that has none of its own. */
+  /** Message that is shown if an error has no message of its own. */
   failure: string
 }
 

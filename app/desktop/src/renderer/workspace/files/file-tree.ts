@@ -23,7 +23,7 @@ export function createFileTree(binding: () => TaskWorkspaceBinding | undefined) 
   const store = (path: string, state: FileDirectoryState) =>
     setDirectories((all) => new Map(all).set(path, state))
 
-  /** Loads a directory again. With `more`, also loads one more page of its entries. */
+  /** Loads or reloads the entries of a directory. With `more`, also loads one more page of them. */
   async function load(path: string, more = false): Promise<void> {
     const taskBinding = untrack(binding)
     if (!taskBinding) return
@@ -33,8 +33,8 @@ export function createFileTree(binding: () => TaskWorkspaceBinding | undefined) 
     // Keep showing the old entries until the new ones have arrived.
     const started: FileDirectoryState = { ...before, wanted, loading: true, error: undefined }
     store(path, started)
-    // If the user asks for more entries during a reload, start again at the first page. This request replaces the
-    // reload, whose result is then ignored.
+    // If the user asks for more entries during a reload, start again at the first page of entries. This request
+    // replaces the reload, whose result is then ignored.
     let read = more && !before.loading ? before : unread
     do {
       const cursor = read.nextCursor ?? read.entries.length

@@ -23,8 +23,8 @@ interface TaskFilesPanelProps {
   binding?: TaskWorkspaceBinding
   selectedFilePath?: string
   /**
-   * True while an agent is working. When it has finished, the files are loaded again, because it may have created
-   * some.
+   * True while an agent is working. When the agent has finished, the files are loaded again, because the agent may
+   * have created some.
    */
   isAtWork?: boolean
   /** The worktree's Git status. When it changes, the files are loaded again. */

@@ -30,7 +30,7 @@ export function createWorkspaceFilePreview(binding: () => TaskWorkspaceBinding |
     setOpen(file)
     const answer = await readFile(untrack(binding), file.entry.path)
     const path = answer.content?.filePath || file.entry.path
-    // Ignore the result if the user has opened another file meanwhile.
+    // Ignore the loaded content if the user has opened another file meanwhile.
     if (untrack(open) === file) setOpen({ entry: { ...file.entry, path }, loading: false, ...answer })
   }
 

@@ -29,8 +29,8 @@ export const sourceRemoteBranch = (targetBranch: string, task?: Task, binding?: 
     .find((branch) => branch && branch !== 'origin/HEAD') ?? 'origin/main'
 
 /**
- * Returns the remote branch to which the task's branch is pushed (the tracking branch). Empty if the task has no
- * branch yet.
+ * Returns the remote branch to which the task's branch is pushed by default (the tracking branch). Empty if the task
+ * has no branch yet.
  */
 export const trackingRemoteBranch = (task?: Task, binding?: TaskWorkspaceBinding, gitInfo?: TaskGitInfo) =>
   normalizeRemoteBranchName(

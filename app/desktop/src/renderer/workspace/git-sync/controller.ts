@@ -49,8 +49,9 @@ export function createGitSyncController(input: GitSyncControllerInput) {
   const syncMergeRunning = () => runningMode() !== undefined || running() === 'abort'
 
   /**
-   * True if uncommitted changes prevent an operation that moves the branch. Files that Git has not compared yet do not
-   * count, because they may be unchanged: the main process compares them before it moves the branch.
+   * True if uncommitted changes prevent an operation that moves the branch, such as a rebase. Files that Git has not
+   * compared yet do not count, because they may be unchanged: the main process compares them before it moves the
+   * branch.
    */
   const syncBlockedByLocalChanges = () =>
     input.hasGitChanges() &&
@@ -65,8 +66,8 @@ export function createGitSyncController(input: GitSyncControllerInput) {
   const syncMergeOpenForCurrentTask = () => dialog.taskId !== '' && dialog.taskId === taskId()
 
   /**
-   * Returns the binding (the record of the worktree and branch) of the shown task. Returns `undefined` if no Git
-   * operation may start now.
+   * Returns the record of the shown task's worktree and branch. Returns `undefined` if no Git operation may start
+   * now.
    */
   const bindingForRun = (): TaskWorkspaceBinding | undefined =>
     untrack(() => (input.isTaskReadOnly() || input.isWorking() || running() ? undefined : input.binding()))

@@ -34,8 +34,8 @@ const noDifference: SyncMergeComparison = { loading: false, ahead: 0, behind: 0 
 const comparing: SyncMergeComparison = { loading: true, ahead: 0, behind: 0 }
 
 /**
- * Returns the initial state of the dialog. No target is selected until the remote branches are loaded: otherwise the
- * user could start an operation with the target of the previous dialog.
+ * Returns the initial state of the dialog. No target branch is selected until the remote branches are loaded:
+ * otherwise the user could start an operation with the target that was selected in the previous dialog.
  */
 const opened = (mode: BranchAction, binding?: TaskWorkspaceBinding) => ({
   mode,
@@ -102,15 +102,15 @@ export function createBranchDialog(options: Options) {
     }
     const proposal = firstTarget(mode, ...proposals, choices(), pushTarget)
     const alternateTarget = dialog.alternateTarget || proposal.alternateTarget
-    // The user may have selected a target while the branches were being loaded, or at least that it should not be the
-    // tracking branch. Keep that choice.
+    // While the branches were being loaded, the user may have selected a target, or may have chosen only that it is
+    // not the tracking branch (the default target of a push). Keep that choice.
     if (dialog.target) setDialog({ alternateTarget })
     else if (dialog.targetKind === 'alternate') setDialog({ alternateTarget, target: alternateTarget })
     else setDialog(proposal)
     await compare(dialog.target, binding)
   }
 
-  // If another branch is checked out in the worktree while the dialog is open, start again: everything in the dialog
+  // If another branch is checked out in the worktree while the dialog is open, load the dialog's data again: it
   // belongs to the previous branch.
   createEffect(
     on(options.binding, (binding, before) => {
@@ -145,8 +145,8 @@ export function createBranchDialog(options: Options) {
     setDialog({ comparison: comparing })
     const { workingBranch } = binding
     const branch = plainBranchName(binding.baseBranch)
-    // Count the commits that come from the base branch, so that the user can be warned of them. If the target is the
-    // task's own remote branch, they are expected and not counted.
+    // Count the commits that come from the base branch (from which the task's branch was created), so that the user
+    // can be warned of them. If the target is the task's own remote branch, they are expected and not counted.
     const countsFromBase = plainBranchName(target) !== workingBranch
     const comparison = await bridge.workspace
       .getGitInfo({ taskBinding: binding, targetBranch: target, workingBranch, countsFromBase })
@@ -163,7 +163,10 @@ export function createBranchDialog(options: Options) {
     if (isNewest()) setDialog({ comparison })
   }
 
-  /** Selects a target. Clears the confirmation, because the user has typed it for the previous target. */
+  /**
+   * Selects a target branch. Clears the confirmation of a force push, because the user has typed it for the previous
+   * target.
+   */
   function choose(target: string, change: Partial<ReturnType<typeof opened>>): void {
     setDialog({ ...change, target, confirmation: '' })
     void compare(target)
@@ -186,8 +189,8 @@ export function createBranchDialog(options: Options) {
   }
 
   /**
-   * Selects another target than the tracking branch. Until the branches are loaded, only this decision is stored, and
-   * the target follows.
+   * Called when the user chooses to push to another branch than the tracking branch (the default target). If the
+   * remote branches are still being loaded, only this choice is stored, and the branch is selected later.
    */
   function selectSyncMergeAlternateTarget(): void {
     if (options.isRunning()) return

@@ -17,7 +17,8 @@ interface Parts {
   /** Adds the operation's card to the task's conversation, or updates it. Resolves once the card is stored. */
   showOperation(taskId: string, operation: TaskOperation): Promise<void>
   /**
-   * Makes the remote branch to which the task was just pushed its tracking branch: later pushes go there by default.
+   * Makes the remote branch to which the task was just pushed its tracking branch: later pushes go to that branch by
+   * default.
    */
   followBranch(binding: TaskWorkspaceBinding, trackingBranch: string): Promise<void>
   refreshGitInfo(taskId: string): void
@@ -28,7 +29,7 @@ interface Parts {
  * started before the page was reloaded.
  */
 export function followGitJobs(parts: Parts): void {
-  /** The progress that each card shows, by operation ID. A card is only updated if this has changed. */
+  /** The progress that each card shows, by operation ID. A card is only updated if its progress has changed. */
   const shown = new Map<string, string>()
   createEffect(() => {
     for (const job of jobs()) if (job.kind === 'git' && !job.result) void showRunning(job)

@@ -19,8 +19,8 @@ type ShowOperation = (taskId: string, operation: TaskOperation) => void
 type Details = Partial<Pick<TaskOperation, 'title' | 'summary' | 'targetBranch' | 'filesChanged'>>
 
 /**
- * Starts a Git operation and shows its card. The main process reports the progress, which is shown even if the page is
- * reloaded meanwhile.
+ * Starts a Git operation and adds a card for it to the conversation. The main process reports the progress, which the
+ * card shows even if the page is reloaded meanwhile.
  */
 export async function runGitOperation(
   action: TaskOperationAction,
@@ -37,8 +37,8 @@ export async function runGitOperation(
   const operation = newTaskOperation({ action, title, summary, sourceBranch, ...details })
   showJob({ kind: 'git', id: operation.operationId, taskId, startedAt: operation.startedAt, operation })
   await ask(bridge.workspace, { taskBinding: binding, operation }).catch((error) => {
-    // If the operation has started, its job reports the error. Show the error here only if the main process has
-    // refused to start the operation.
+    // If the operation has started, its job record reports the error. Show the error here only if the main process
+    // has refused to start the operation.
     if (hideJob(operation.operationId)) show(taskId, blocked(operation, messageOf(error)))
   })
 }

@@ -6,8 +6,8 @@ interface CodeViewProps<Line> {
   lines: readonly Line[]
   class?: string
   /**
-   * Renders a part of the lines. `first` is the index of its first line. Each line must be as high as the style sheet
-   * says.
+   * Renders a part of the lines. `first` is the index of its first line. Each line must be `LINE_HEIGHT_PX` high,
+   * because the height of lines that are not rendered yet is calculated from that.
    */
   children: (lines: readonly Line[], first: number) => JSX.Element
 }

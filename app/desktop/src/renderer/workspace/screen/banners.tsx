@@ -147,7 +147,8 @@ interface StoppedPushBannerProps {
 }
 
 /**
- * Shown if a push has stopped at conflicts and the user has resolved them. The push itself still has to be repeated.
+ * Shown if a push has stopped at conflicts and the user has resolved them. The push has not been completed, so the
+ * user has to start it again.
  */
 export const StoppedPushBanner = (props: StoppedPushBannerProps) => (
   <Banner tone="warning" title={t('notPushedYet')} message={t('notPushedYetCopy', { branch: props.target })}>

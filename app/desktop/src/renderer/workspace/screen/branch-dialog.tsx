@@ -123,7 +123,7 @@ const shownTarget = (gitSync: GitSyncController) =>
 function Comparison(props: { gitSync: GitSyncController; currentBranch: string }) {
   const { gitSync } = props
   const mode = gitSync.syncMergeMode
-  /** True if the operation would remove commits, or if it is not possible. */
+  /** True if the operation would remove commits, or if it is impossible because the remote branch does not exist. */
   const warns = () => {
     const { remoteMissing, ahead, behind } = gitSync.syncMergeComparison()
     if (mode() === 'sync') return false

@@ -30,8 +30,8 @@ export function BranchPicker(props: BranchPickerProps) {
   const active = () => Math.max(0, Math.min(marked(), shown().length - 1))
   const markBranch = (name: string) => setMarked(shown().findIndex(({ branch }) => branch === name))
   /**
-   * True if the tracking branch was selected before the list was opened. Opening the list selects another branch. If
-   * the user then presses Escape, the tracking branch is selected again.
+   * True if the tracking branch (the default target of a push) was selected before the list was opened. Opening the
+   * list selects another branch. If the user then presses Escape, the tracking branch is selected again.
    */
   let wasTracking = false
 
@@ -93,8 +93,8 @@ export function BranchPicker(props: BranchPickerProps) {
           placeholder={t('searchOriginBranches')}
           value={open() || query() ? query() : props.selectedBranch}
           disabled={gitSync.syncMergeRunning()}
-          // Open the list on a click, not when the field gets the focus: opening it changes the target, which must not
-          // happen while the user moves through the dialog with the Tab key.
+          // Open the list on a click, not when the field gets the focus: opening the list selects another target
+          // branch, which must not happen while the user moves through the dialog with the Tab key.
           onClick={openList}
           onInput={(event) => search(event.currentTarget.value)}
           onKeyDown={onKeyDown}

@@ -28,8 +28,8 @@ export function GitMenu(props: GitMenuProps) {
   const branchActionDisabled = () => state.readyQuickActionDisabled() || gitSync.syncBlockedByLocalChanges()
   const localChangesHint = (key: TextKey) => (gitSync.syncBlockedByLocalChanges() ? t(key) : undefined)
   /**
-   * Returns the function for a menu item. It closes the menu before it starts the operation, because that may open a
-   * dialog.
+   * Returns the function for a menu item. The function closes the menu before it starts the operation, because the
+   * operation may open a dialog.
    */
   const choose = (disabled: boolean, act: () => Promise<void>) =>
     disabled

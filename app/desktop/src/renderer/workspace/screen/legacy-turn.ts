@@ -14,8 +14,8 @@ const statuses: Record<CodexProgressState['status'], { phase: AgentTurnPhase; ro
 }
 
 /**
- * Creates the state of a turn for the progress bar from its latest progress line. Used until the agent has sent a more
- * detailed state.
+ * Creates the state that the progress bar shows, from the latest progress line of the agent. Used until the agent has
+ * sent a more detailed state.
  */
 export function legacyTaskAgentTurnState(
   taskId: string,

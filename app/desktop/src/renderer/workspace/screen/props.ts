@@ -34,7 +34,10 @@ interface FileDiffs {
   closeTaskFileDiff: () => void
 }
 
-/** Functions for the prompts of tasks: the draft in the composer, the queue and the running turn. */
+/**
+ * Functions for the prompts of tasks: the draft in the composer, the queue, and the prompt on which the agent is
+ * working.
+ */
 interface TaskPrompts {
   queuedRequestPreviews: (taskId: string) => readonly QueuedRequestPreview[]
   /** True while the cloud is asked whether a queued prompt of the task may be sent. */
@@ -73,7 +76,7 @@ export interface TaskWorkspaceProps {
   showStrikeTeamEntry: boolean
 
   messages: readonly TaskTimelineItem[]
-  /** Phase of the running turn. `undefined` if the agent is idle. */
+  /** Phase of the agent's work on the current prompt. `undefined` if the agent is idle. */
   taskTurnPhase?: TaskTurnPhase
   chatSavedVisible: boolean
   codexProgress?: CodexProgressState

@@ -7,8 +7,8 @@ import { BranchPicker } from './branch-picker.tsx'
 import './push-targets.css'
 
 /**
- * Lets the user choose where to push: to the tracking branch, or to another remote branch. That one then becomes the
- * tracking branch.
+ * Lets the user choose where to push: to the tracking branch (the default), or to another remote branch. The other
+ * branch then becomes the tracking branch.
  */
 export function PushTargets(props: { gitSync: GitSyncController; label: string }) {
   const { gitSync } = props

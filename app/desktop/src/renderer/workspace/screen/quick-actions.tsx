@@ -99,12 +99,15 @@ export const ViewerActions = (props: { overview: Overview }) => (
 interface QuickActionProps {
   icon: JSX.Element
   label: string
-  /** Order in which the buttons lose their labels if the row is too narrow. The lowest number goes first. */
+  /**
+   * Order in which the buttons lose their labels if the row is too narrow. The button with the lowest number loses
+   * its label first.
+   */
   spare: number
   title?: string
   /** Tooltip that says why the button is disabled. */
   hint?: string
-  /** Highlights the button as the next step, unless it is disabled. */
+  /** Highlights the button as the one that the user probably needs next, unless it is disabled. */
   leadsOn?: boolean
   disabled: boolean
   onPress: () => void
@@ -130,8 +133,8 @@ function GitButton(props: { taskId: string | undefined; state: TaskWorkspaceStat
   const { state } = props
   const [open, setOpen] = createSignal(false)
   /**
-   * Memoized, so that the menu closes only when another task is selected. The task's record also changes when its
-   * branch does.
+   * Memoized, so that the menu closes only when another task is selected. Otherwise it would also close when the
+   * record of the same task changes, for example its branch.
    */
   const taskId = createMemo(() => props.taskId)
   createEffect(on(taskId, () => setOpen(false), { defer: true }))

@@ -72,7 +72,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
   const agentChoiceDisabled = () => (props.prompts.waitsForUser(props.task?.id ?? '') ? isBusy() : occupied())
   /**
    * Returns a Git operation that has stopped and that the user has to continue, such as a rebase. While an agent or
-   * Git is working, an operation without conflicts is not returned, because it may just be going on.
+   * Git is working, an operation without conflicts is not returned, because it may still be running.
    */
   const pausedGitOperation = () =>
     hasGitOperationConflict() || !occupied() ? gitOperationState() : undefined

@@ -147,7 +147,8 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
   }
 
   /**
-   * Repairs the worktree. If its location is unknown, or if nothing is left there, the user is asked for a new one.
+   * Repairs the worktree. If no repository is known for the task, or if it no longer exists at its old path, the user
+   * is asked for a new location.
    */
   async function repairWorkspace(): Promise<void> {
     const task = untrack(input.task)

@@ -99,8 +99,8 @@ export const describeWorkspace = (
 })
 
 /**
- * Copies the agent's model and permissions from the task's previous binding to the new one. (A binding is the record
- * of a task's worktree and agent.)
+ * Copies the agent's model and permissions from the task's previous binding (the record of its worktree and agent) to
+ * the new one.
  */
 export const keepChoices = (
   made: TaskWorkspaceBinding,
@@ -112,8 +112,8 @@ export const keepChoices = (
 }
 
 /**
- * Returns the binding that a task has until its first setup has finished. (A binding is the record of a task's
- * worktree and agent.) It contains the location that the user has selected, so that a repair can use it.
+ * Returns the binding (the record of the worktree and agent) that a task has until its first setup has finished. It
+ * contains the location that the user has selected, so that a repair can use it.
  */
 export const unfinishedBinding = (
   request: WorkspaceSetupInput,
@@ -140,8 +140,8 @@ export const unfinishedBinding = (
 }
 
 /**
- * Returns a binding without a worktree, so that the user can select a new location. The agent's model and permissions
- * are kept.
+ * Returns a copy of a binding (the record of a task's worktree and agent) without the worktree, so that the user can
+ * select a new location. The agent's model and permissions are kept.
  */
 export const resetBinding = (binding: TaskWorkspaceBinding): TaskWorkspaceBinding => ({
   ...binding,

@@ -20,8 +20,8 @@ const WORKSPACE_VALIDATION_DEBOUNCE_MS = 350
 const WORKSPACE_VALIDATION_CACHE_TTL_MS = 5 * 60_000
 const VALIDATION_TIMEOUT_MS = 20_000
 /**
- * Delays in milliseconds before the worktree is checked again if Git or the SSH host does not respond. The delay
- * doubles each time up to the maximum, because every attempt adds lines to the log.
+ * First delay and maximum delay in milliseconds before the worktree is checked again if Git or the SSH host does not
+ * respond. The delay doubles each time, because every attempt adds lines to the log.
  */
 const ASK_AGAIN_MS = 5000
 const MAX_PAUSE_MS = 60_000
@@ -65,7 +65,10 @@ const workspaceValidationKey = ({ taskId, updatedAt, worktreePath }: TaskWorkspa
 
 /** Number that marks the log entries of one check. */
 let validationRunId = 0
-/** Time of the last successful check by key, in epoch milliseconds. A recent result is used again. */
+/**
+ * Time of the last successful check of each worktree, in epoch milliseconds. While that time is recent, the worktree
+ * is not checked again.
+ */
 const validatedWorkspaceKeys = new Map<string, number>()
 export const markValidationFresh = (binding: TaskWorkspaceBinding) =>
   validatedWorkspaceKeys.set(workspaceValidationKey(binding), Date.now())
@@ -137,8 +140,8 @@ export function createWorkspaceValidation(options: Options) {
     timer = setTimeout(async () => {
       if (shownKey() !== key || isSettingUp(shownBinding()!.taskId)) return
       const { outcome } = await validate({ silent: true, pauseMs })
-      // The result does not count, for example because an agent has started meanwhile. Forget the key, so that the
-      // worktree is checked again when the agent has finished.
+      // The result does not count, for example because an agent has started meanwhile. Forget that this worktree was
+      // checked, so that it is checked again when the agent has finished.
       if (outcome === 'stale' && lastValidationKey === key) lastValidationKey = ''
     }, delayMs)
   }
@@ -158,8 +161,8 @@ export function createWorkspaceValidation(options: Options) {
         outcome: 'broken',
         error: 'Workspace validation is available only inside the desktop runtime.',
       }
-    // Cancel the scheduled check. It would start during this one and make its result stale, and a repair that waits
-    // for the result would end without a message.
+    // Cancel the scheduled check. It would start during this one, whose result would then be ignored, and a repair
+    // that waits for the result would end without a message.
     clearTimeout(timer)
     const isNewest = runs.begin()
     const key = workspaceValidationKey(binding)
