@@ -184,7 +184,8 @@ interface MessageRowProps<Message> {
 function MessageRow<Message extends ListedMessage>(props: MessageRowProps<Message>) {
   const [isDrawn, setDrawn] = createSignal(false)
   const [isFilled, setFilled] = createSignal(false)
-  // When a message is removed, Solid reads it once more before it removes the row. Return the last value then.
+  // When a message is removed, Solid reads `props.message()` once more before it removes the row. Keep the
+  // last value for that case.
   const message = createMemo((last: Message) => props.message() ?? last, props.message()!)
   const element = (
     <div

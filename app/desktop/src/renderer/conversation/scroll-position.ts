@@ -39,8 +39,8 @@ export function createScrollPosition(
   // scrolled up by a line wants to stay there.
   const upwardMove = createUpwardMove(() => scroller().scrollHeight > shownHeight && follow())
   let shownHeight = 0
-  // If the user opens another conversation while still scrolling up, forget the scrolling: the new conversation must
-  // appear at its own position at once.
+  // If the user opens another conversation while still scrolling up, stop waiting for the end of that
+  // scrolling: the new conversation must appear at its own position at once.
   createEffect(on(conversationId, upwardMove.end, { defer: true }))
 
   let lastTop = 0
