@@ -4,9 +4,9 @@ interface VirtualRowsOptions {
   /** One key for each row, from top to bottom. */
   keys: Accessor<readonly string[]>
   scroller: () => HTMLElement
-  /** Expected height in pixels of a row that has not been measured yet. `gap` is the space between two rows in
-   * pixels. */
+  /** Expected height in pixels of a row that has not been measured yet. */
   estimate: number
+  /** Space between two rows in pixels. */
   gap: number
   /** Number of rows that are rendered above and below the visible ones. */
   overscan: number
