@@ -41,7 +41,7 @@ export function createWikiController(props: Options) {
   const [expanded, setExpanded] = createSignal<ReadonlySet<string>>(new Set())
   const [refreshing, setRefreshing] = createSignal(false)
   const [deadEnd, setDeadEnd] = createSignal<WikiDeadEnd>()
-  /** Paths of the documents shown before, for the "Back" button. The last one comes last. */
+  /** Paths of the documents shown before, for the "Back" button. The most recent one is at the end. */
   const [history, setHistory] = createSignal<readonly string[]>([])
 
   const project = createMemo(() => list.projects().find(({ id }) => id === navigation.state().lastProjectId))
@@ -177,8 +177,8 @@ export function createWikiController(props: Options) {
     goBack(): void {
       const last = history().at(-1)
       if (last) showFile(last)
-      // Remove the entry last. That may hide the "Back" button, which has the focus until the document has taken it
-      // over.
+      // Remove the entry last. That may hide the "Back" button, which keeps the focus until the document gets
+      // it.
       setHistory(history().slice(0, -1))
     },
     hasFile,

@@ -124,8 +124,8 @@ function keepStorageInMemory(): void {
   Object.defineProperty(document, 'cookie', { value: '', writable: true })
 }
 
-/** Replaces the browser's storage, which is not available in the frame. As there, each entry can also be read as a
- * property. The entries are lost when the document is closed. */
+/** Replaces the browser's storage, which is not available in the frame. As in the browser's storage, each
+ * entry can also be read as a property. The entries are lost when the document is closed. */
 class MemoryStorage {
   [key: string]: unknown
   get length(): number {
@@ -148,8 +148,8 @@ class MemoryStorage {
   }
 }
 
-/** Makes scripts able to add entries to the history. The browser would resolve their URLs against the address of the
- * page around the frame, and reject them. So only the part after "#" is used. */
+/** Lets the document's scripts add entries to the browser's history. The browser would resolve their URLs
+ * against the address of the page around the frame, and reject them. So only the part after "#" is used. */
 function keepAddressInFrame(): void {
   for (const name of ['pushState', 'replaceState'] as const) {
     const change = history[name].bind(history)
