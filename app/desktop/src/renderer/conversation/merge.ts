@@ -78,8 +78,8 @@ const withTimesOf = (item: TaskTimelineItem, { createdAt, createdAtIso }: TaskTi
 })
 
 function mergeChat(existing: TaskTimelineItem, incoming: TaskTimelineItem): TaskTimelineItem {
-  // This version does not know the kind of the item. Such items are created by newer versions and always arrive from
-  // the cloud, so keep the cloud's copy.
+  // If this version does not know the kind of the item, keep the cloud's copy: such items are created by
+  // newer versions and always arrive from the cloud.
   if (!isTaskChatMessage(existing) || !isTaskChatMessage(incoming)) return incoming
   return {
     ...existing,

@@ -29,8 +29,8 @@ interface ListedMessage {
 
 interface MessageListProps<Message extends ListedMessage> {
   /**
-   * Each conversation has its own stored scroll position, which is restored when the conversation is shown again.
-   * Empty if no conversation is shown.
+   * ID of the shown conversation, or an empty string. The list remembers the scroll position of each
+   * conversation and restores it when the conversation is shown again.
    */
   conversationId: string
   /** The messages, oldest first. */
