@@ -103,7 +103,7 @@ const isQuickMessageQueuedRequest = (value: unknown): value is QueuedQuickMessag
   areTexts(value, 'id', 'conversationId', 'body', 'runtimePrompt', 'model', 'thinkingLevel', 'createdAt') &&
   Array.isArray(value.attachments)
 
-// Functions that check the other files: the open and the pinned chats, and the folders and SSH hosts used
+// Functions that check what else is stored: the open and the pinned chats, and the folders and SSH hosts used
 // before
 
 const HISTORY_LENGTH = 12

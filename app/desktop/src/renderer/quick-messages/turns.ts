@@ -292,7 +292,8 @@ export function createTurns(chats: Chats, options: Options) {
     void resumeUnfinished(turn)
   }
 
-  /** Continues the turns that were running when the last page was closed, or when the application quit. */
+  /** Continues the turns that were running when the page was last closed or reloaded. If that is impossible,
+   * the turn is marked as stopped, or its prompt returns to the queue. */
   function resume(): void {
     for (const { turn } of chats.conversations.value())
       if (turn && !followed.has(turn.request.id)) void resumeUnfinished(turn)
