@@ -159,9 +159,9 @@ export function createWikiController(props: Options) {
       if (found) openProject(found.id)
       return found !== undefined
     },
-    /** Opens the target of a link in a document or in the agent's answer. Web addresses are shown as text and not
-     * opened. A script in the document could follow a link by itself, and send what it has read as a part of the
-     * address. */
+    /** Opens the target of a link in a document or in the agent's answer. Web addresses are only shown as
+     * text. If they were opened, a script in the document could follow a link by itself, and send what it
+     * has read as a part of the address. */
     openPath(path: string): void {
       const found = findWikiFile(files(), path)
       if (found) {

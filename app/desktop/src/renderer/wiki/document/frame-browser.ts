@@ -8,7 +8,8 @@ interface Tell {
   scrolled: (position: ScrolledTo) => void
 }
 
-/** Installs the replacements. Must be called before the document's own scripts run. */
+/** Installs replacements for the functions of the browser that do not work in the frame. Must be called
+ * before the document's own scripts run. */
 export function emulateBrowser({ documentPath, position }: FrameDocument, tell: Tell): void {
   keepStorageInMemory()
   keepAddressInFrame()
@@ -103,8 +104,8 @@ function submitByButton(event: MouseEvent): void {
     unlessPrevented(event, () => submit(button.form, button))
 }
 
-/** Submits a form when the user presses Enter in a field, if the form has no submit button. If there is one, the
- * browser clicks it, which is handled above. */
+/** Submits a form when the user presses Enter in a field, if the form has no submit button. If there is one,
+ * the browser clicks it, and `submitByButton` handles the click. */
 function submitByEnter(event: KeyboardEvent): void {
   const { target: field, key, isComposing } = event
   if (key !== 'Enter' || isComposing || !(field instanceof HTMLInputElement)) return
