@@ -34,7 +34,7 @@ export const createTaskWorkItem = (
   description: describeTaskWorkItem(task, workflowName, changeSummary),
 })
 
-/** Describes in one sentence what was done in a commit, for the same list. */
+/** Describes in one sentence what was done in a commit, for the list of work in a summary. */
 export const createCommitProjectWorkItem = (
   projectId: string,
   commit: DailySummaryGitCommit,
