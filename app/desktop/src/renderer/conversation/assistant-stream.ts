@@ -6,7 +6,7 @@ const DELTA_TASK_PREFIX = 'assistant-delta:'
 const deltaTaskKey = (taskId: string): string => DELTA_TASK_PREFIX + taskId
 
 interface Options {
-  /** Delay in milliseconds after the last received piece. Then the collected text is passed on. */
+  /** Time in milliseconds without a new piece of the answer, after which the collected text is passed on. */
   flushDelayMs: number
   appendAssistantDelta: (taskId: string, text: string, offset: number) => void
 }

@@ -48,9 +48,9 @@ interface Reading {
 }
 
 /**
- * Loads conversations from the cloud: first the newest messages, then the missing older ones, page by page. A mark on
- * a local message (`gap`) says from where on older messages are missing. If a request fails, loading continues at that
- * mark.
+ * Loads conversations from the cloud: first the newest messages, then the missing older ones, page by page.
+ * If older messages are still missing before a local message, that message has the field `gap`. If a request
+ * fails, loading later continues at the gap.
  */
 export function createCloudReading<Item extends Message>(sourceOf: (id: string) => Source<Item> | undefined) {
   const readings = new Map<string, Reading>()
@@ -175,8 +175,8 @@ function withPage<Item extends Message>(
 const timeOf = ({ createdAtIso }: Message): number => Date.parse(createdAtIso ?? '') || 0
 
 /**
- * Loads pages of older messages until one of them contains a message that is new here. Otherwise a user who scrolled to
- * the top would see no change. Returns the cursor of the next older page.
+ * Loads pages of older messages until one of them contains a message that this machine lacks. Otherwise a
+ * user who scrolled to the top would see no change. Returns the cursor of the next older page.
  */
 export async function readOlder<Item extends Message>(
   { list, here, change, merge }: Source<Item>,

@@ -83,7 +83,8 @@ function readDetails(state: StateBlock, startLine: number, endLine: number, sile
     pushInline(state, summary[1]!.replace(LOOKS, ''))
     state.push('summary_close', 'summary', -1)
   }
-  // The first and the last line also contain the tags. Limit them to the text between the tags.
+  // The first and the last line also contain the tags `<details>` and `</details>`. Limit both lines to the
+  // text between the tags.
   const firstLine = lineAt(state, body, startLine)
   const after = state.src.slice(close.end, state.eMarks[close.line])
   state.bMarks[firstLine] = body

@@ -3,7 +3,10 @@ import { createSignal } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { t } from '../text/t.ts'
 
-/** Button that saves a copy of an image. No message follows: the system's save dialog gives enough feedback. */
+/**
+ * Button that saves a copy of an image. The button shows no message afterwards: the system's save dialog
+ * gives enough feedback.
+ */
 export function ImageSaveButton(props: { localPath: string; class?: string }) {
   const [saving, setSaving] = createSignal(false)
   async function save(): Promise<void> {

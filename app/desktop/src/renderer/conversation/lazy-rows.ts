@@ -1,13 +1,13 @@
 import { onCleanup } from 'solid-js'
 
 /**
- * Delay before rows outside the view are rendered. Otherwise browsing through conversations, or typing right after
- * opening one, would be slow.
+ * Delay before rows outside the visible area are rendered. Rendering these rows at once would slow down
+ * switching between conversations, and typing right after opening one.
  */
 const DRAW_AFTER_MS = 400
 /**
- * Distance beyond the visible area, in pixels, within which rows are filled. Otherwise users would see empty rows
- * while scrolling.
+ * Distance beyond the visible area, in pixels, within which rows already get their content. Otherwise users
+ * would see empty rows while scrolling.
  */
 const AHEAD_PX = 800
 
@@ -16,7 +16,10 @@ interface LazyRow {
   element: HTMLElement
   isFilled: () => boolean
   fill: () => void
-  /** Renders the row's content, but keeps the row at its estimated height. */
+  /**
+   * Renders the row's content, so that the window's search can find it, but keeps the row at its estimated
+   * height.
+   */
   draw: () => void
 }
 export type LazyRows = ReturnType<typeof createLazyRows>
@@ -71,8 +74,8 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
     const block = childBelow(list(), top)
     if (!block) return
     takeIn(block)
-    // Offsets are rounded to whole pixels. By rounding, even the last row can seem to end above the position. It is
-    // the right one then.
+    // Offsets are rounded to whole pixels, so even the block's last row can seem to end above the position.
+    // Return the last row then.
     return byElement.get(childBelow(block, top - block.offsetTop) ?? block.lastElementChild!)
   }
   function rowAfter({ element }: LazyRow): LazyRow | undefined {

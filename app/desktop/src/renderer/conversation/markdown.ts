@@ -54,11 +54,9 @@ markdown.linkify
  * and hide them.
  */
 const WINDOWS_PATH = /^(?:[a-z]:|\.\.?|\\\\[\w.-]+)\\/i
-/**
- * Match the part of a path before and after a position. After a drive letter (`BEHIND_DRIVE`), the path may contain
- * spaces.
- */
+/** Matches the part of a path before and after a position in the text. */
 const WORD = { before: /[^\s"'`<>|*?]*$/, after: /^[^\s"'`<>|*?]*/ }
+/** Matches the text between a drive letter and a position. In such a path, spaces are allowed. */
 const BEHIND_DRIVE = /\b[a-z]:\\[^<>"'`|*?,;\n]*$/i
 const MAX_PATH_LENGTH = 260
 

@@ -78,8 +78,8 @@ const withTimesOf = (item: TaskTimelineItem, { createdAt, createdAtIso }: TaskTi
 })
 
 function mergeChat(existing: TaskTimelineItem, incoming: TaskTimelineItem): TaskTimelineItem {
-  // This version does not know the kind of the item. Such items are created by newer versions and always arrive from
-  // the cloud, so keep the cloud's copy.
+  // If this version does not know the kind of the item, keep the cloud's copy: such items are created by
+  // newer versions and always arrive from the cloud.
   if (!isTaskChatMessage(existing) || !isTaskChatMessage(incoming)) return incoming
   return {
     ...existing,
@@ -90,8 +90,8 @@ function mergeChat(existing: TaskTimelineItem, incoming: TaskTimelineItem): Task
 }
 
 /**
- * True if the incoming copy of an answer is shorter than the existing one. It was made while the agent was still
- * writing, so it must not replace the longer text.
+ * True if the incoming copy of an answer is shorter than the existing one. The shorter copy was made while
+ * the agent was still writing, so it must not replace the longer text.
  */
 const shouldPreserveExistingBody = (existing: TaskChatItem, incoming: TaskChatItem): boolean =>
   existing.role === 'assistant' &&
@@ -145,8 +145,8 @@ function sameContent(left: unknown, right: unknown): boolean {
 }
 
 /**
- * False for progress lines and setup notes. Older versions stored them as messages, but they were only useful at the
- * time.
+ * False for progress lines and setup notes. Older versions stored these as messages, but they were only
+ * useful while the agent or the setup was running.
  */
 export const isVisiblePersistedMessage = (item: TaskTimelineItem): boolean =>
   !isTaskChatMessage(item) ||

@@ -56,7 +56,7 @@ export function mapMessage(remote: TaskMessage): TaskTimelineItem {
   })
 }
 
-/** Returns a date with time in ISO format, or an empty string if the value is not one. */
+/** Converts a date with time to ISO format. Returns an empty string if the value is not such a date. */
 export function normalizeIso(value: unknown): string {
   const time = typeof value === 'string' && value.includes('T') ? Date.parse(value) : Number.NaN
   return Number.isNaN(time) ? '' : new Date(time).toISOString()

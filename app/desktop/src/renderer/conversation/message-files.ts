@@ -16,16 +16,16 @@ export interface MessageFiles {
 export const MessageFilesContext = createContext<Accessor<MessageFiles | undefined>>(() => undefined)
 
 /**
- * Shows the images that a message names, and opens a linked file when the user clicks the link. Returns a function
- * that adds the same images and links to a new version of the message's elements. It must be called before the new
- * version replaces the old one: otherwise the images would disappear each time the text grows.
+ * Shows the images that a message names, and opens a linked file when the user clicks the link. Returns a
+ * function that adds the same images and links to a new version of the message's elements. Call that function
+ * before the new version replaces the old one: otherwise the images would disappear each time the text grows.
  */
 export function connectFiles(text: HTMLElement, content: () => string): (part: ParentNode) => void {
   const files = useContext(MessageFilesContext)
   const isNear = useContext(NearView)
   /**
-   * The images of the message as data URLs, by their path in the text. The value is empty while a file is being read,
-   * and if it cannot be shown.
+   * The images of the message as data URLs, by their path in the text. The value is an empty string while the
+   * file is being read, or if it cannot be shown as an image.
    */
   const images = new Map<string, string>()
 

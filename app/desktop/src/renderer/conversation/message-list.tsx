@@ -29,8 +29,8 @@ interface ListedMessage {
 
 interface MessageListProps<Message extends ListedMessage> {
   /**
-   * Each conversation has its own stored scroll position, which is restored when the conversation is shown again.
-   * Empty if no conversation is shown.
+   * ID of the shown conversation, or an empty string. The list remembers the scroll position of each
+   * conversation and restores it when the conversation is shown again.
    */
   conversationId: string
   /** The messages, oldest first. */
@@ -184,7 +184,8 @@ interface MessageRowProps<Message> {
 function MessageRow<Message extends ListedMessage>(props: MessageRowProps<Message>) {
   const [isDrawn, setDrawn] = createSignal(false)
   const [isFilled, setFilled] = createSignal(false)
-  // When a message is removed, Solid reads it once more before it removes the row. Return the last value then.
+  // When a message is removed, Solid reads `props.message()` once more before it removes the row. Keep the
+  // last value for that case.
   const message = createMemo((last: Message) => props.message() ?? last, props.message()!)
   const element = (
     <div

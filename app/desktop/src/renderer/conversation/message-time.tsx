@@ -3,7 +3,10 @@ import { formatDateTime } from '../lib/time.ts'
 import { currentLanguage } from '../text/t.ts'
 
 const [today, setToday] = createSignal(new Date().toDateString())
-/** Updates the current date. Must be called from time to time, because a window can stay open past midnight. */
+/**
+ * Updates the date that counts as today. Must be called from time to time, because a window can stay open
+ * past midnight.
+ */
 export const noticeToday = (): void => void setToday(new Date().toDateString())
 
 /**

@@ -3,11 +3,13 @@ import type { ImageAttachment } from '@quillmere/domain/shell-records'
 import { formatMessageTime, isTaskChatMessage, type TaskChatItem, type TaskTimelineItem } from './timeline.ts'
 
 /**
- * Return the IDs of the messages that belong to a prompt: the prompt itself, its answer, and the reason why it ended
- * early. They are derived from the prompt's ID, so that an event that arrives twice creates no duplicates.
+ * Returns the ID of the message that contains a prompt. This ID and the two below are derived from the
+ * prompt's ID, so that an event that arrives twice creates no duplicates.
  */
 export const promptMessageIdOf = (promptId: string): string => `message-user-${promptId}`
+/** Returns the ID of the message that contains the answer to a prompt. */
 export const answerIdOf = (promptId: string): string => `message-agent-${promptId}`
+/** Returns the ID of the message that says why a prompt was stopped or has failed. */
 export const reasonIdOf = (promptId: string): string => `message-agent-ended-${promptId}`
 
 const STOPPED = 'Current request stopped.'

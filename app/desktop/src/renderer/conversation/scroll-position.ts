@@ -39,8 +39,8 @@ export function createScrollPosition(
   // scrolled up by a line wants to stay there.
   const upwardMove = createUpwardMove(() => scroller().scrollHeight > shownHeight && follow())
   let shownHeight = 0
-  // If the user opens another conversation while still scrolling up, forget the scrolling: the new conversation must
-  // appear at its own position at once.
+  // If the user opens another conversation while still scrolling up, stop waiting for the end of that
+  // scrolling: the new conversation must appear at its own position at once.
   createEffect(on(conversationId, upwardMove.end, { defer: true }))
 
   let lastTop = 0
@@ -48,8 +48,8 @@ export function createScrollPosition(
     const { scrollTop } = scroller()
     const row = rows.first()
     if (!row) return
-    // The scroll position also decreases when the content gets shorter, but then the view is still at the end. Only
-    // count it as scrolling up if there is content below.
+    // The scroll position also decreases when the content gets shorter, but then the view is still at the
+    // end. Count a decrease as scrolling up only if there is content below the view.
     if (scrollTop < lastTop && toEnd() >= 1) upwardMove.goOn()
     positions.set(conversationId(), {
       // When the content grows, the view is no longer near the end although the user did nothing. Count the user as
@@ -89,8 +89,9 @@ export function createScrollPosition(
   }
 
   /**
-   * Corrects the scroll position after content has changed its height. At the end, the list scrolls to the new end.
-   * Elsewhere the browser has already corrected the position, and it is only stored.
+   * Corrects the scroll position after content has changed its height. If the user was at the end, the list
+   * scrolls to the new end. Otherwise the browser has corrected the position already, and only the new
+   * position is stored.
    */
   const adjust = (): void => (position().atEnd ? follow() : read())
 

@@ -72,7 +72,10 @@ const kinds: Record<MessageKind, Check> = {
 export const isTaskTimelineItem = (value: unknown): value is TaskTimelineItem =>
   isRecord(value) && Boolean(kinds[(value.kind ?? 'chat') as MessageKind]?.(value))
 
-/** True if the item can be stored in a conversation. It may still be of a kind that only another version can show. */
+/**
+ * True if the item can be stored in a conversation, even if only a newer version of the application can show
+ * it.
+ */
 export const isStoredItem = record(item) as (value: unknown) => value is TaskTimelineItem
 
 export const isTaskAgentSession = record({

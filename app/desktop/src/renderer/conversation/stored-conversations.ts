@@ -20,7 +20,7 @@ export const taskAgentMessagesCacheKey = (userId: string, taskId: string): strin
 export const taskAgentStateCacheKey = (userId: string): string =>
   userLocalKey(userId, 'task-agent-state.json')
 
-/** Parses the content of a sessions file. */
+/** Parses the file that stores the sessions (the state of the agent in each task). */
 export function parseSessions(stored: unknown): TaskAgentSessions {
   const sessions = isRecord(stored) && isRecord(stored.sessions) ? stored.sessions : {}
   return activeSessions(

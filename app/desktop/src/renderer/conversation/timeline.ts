@@ -23,7 +23,7 @@ export interface TaskChatItem extends TimelineItem {
   attachments?: ImageAttachment[]
   /** How long the agent took for the answer, in milliseconds. */
   durationMs?: number
-  /** The files that the turn changed in the worktree. Only answers have a summary. */
+  /** The files that a turn changed in the worktree. Set on the last message of the turn. */
   changeSummary?: AgentTurnChangeSummary
 }
 

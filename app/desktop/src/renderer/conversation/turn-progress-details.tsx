@@ -25,7 +25,9 @@ interface TurnProgressDetailsProps {
 /** The log scrolls to new entries if the user is within this many pixels of its end. */
 const END_PX = 20
 
-/** Shows the steps of a turn. If several agents have worked on it, these are listed, too. */
+/**
+ * Shows the steps of a turn. If several agents have worked on the turn, it also shows a list of these agents.
+ */
 export function TurnProgressDetails(props: TurnProgressDetailsProps) {
   let log!: HTMLDivElement
   let atEnd = true

@@ -134,8 +134,8 @@ export function createDailySummaryController(props: DailySummaryPageProps) {
     projects,
     projectId,
     selectProject,
-    /** Returns the health of a project from its newest summary. The todos that determine it are loaded only to
-     * generate a summary. */
+    /** Returns the health of a project ("blocked", "watch" or "steady"), as stored in its newest summary. It
+     * is not computed here, because the todos that determine it are loaded only to generate a summary. */
     healthOf: (id: string) => history().find(({ itemId }) => itemId === id)?.health,
     histories,
     shown,

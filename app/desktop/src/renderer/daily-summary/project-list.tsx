@@ -6,7 +6,7 @@ import '../ui/card.css'
 
 interface ProjectListProps {
   projects: readonly DailySummaryProject[]
-  /** Returns the health of a project, as determined by its newest summary. */
+  /** Returns the health of a project ("blocked", "watch" or "steady"), as stored in its newest summary. */
   healthOf: (projectId: string) => DailySummaryHealth | undefined
   selectedId: string
   onSelect: (projectId: string) => void

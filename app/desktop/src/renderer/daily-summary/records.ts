@@ -25,7 +25,7 @@ export interface CurrentUser {
   email: string
 }
 
-// People and their work
+// Types for people and their work
 
 export interface DailySummaryMember {
   id: string
@@ -99,7 +99,7 @@ export interface DailySummaryProject {
   risks: string[]
   next: string[]
   stats: DailySummaryStats
-  /** Only the project's tasks. Commits are added later, for a certain range. */
+  /** What was done in the project's tasks. Commits are added later, for a certain range. */
   workItems: DailySummaryProjectWorkItem[]
   /** The project's commits, the newest first. */
   commits: DailySummaryGitCommit[]
@@ -158,7 +158,7 @@ export interface DailySummaryContext {
   todos: TaskTodo[]
 }
 
-// Figures
+// Types for the figures of a summary
 
 interface CodeFigures {
   changedFiles: number

@@ -42,7 +42,7 @@ const timeOf = (iso: string | undefined) => {
 export const latestTimestamp = (times: readonly (string | undefined)[]): string =>
   times.reduce<string>((latest, time) => (time && compareNewest(time, latest) < 0 ? time : latest), '')
 
-// Selecting the range
+// Functions for selecting the range of a summary
 
 /** Returns the range of the last `days` days. Its end is rounded up to the next full minute: the input field shows no
  * seconds, and a commit made just now should be included. */

@@ -12,7 +12,7 @@ import type {
 } from './records.ts'
 import { compareNewest } from './times.ts'
 
-/** These functions describe a task or a commit in one sentence, for the list of what was done. */
+/** Describes in one sentence what was done in a task, for the list of work in a summary. */
 
 export const createTaskWorkItem = (
   task: Task,
@@ -34,6 +34,7 @@ export const createTaskWorkItem = (
   description: describeTaskWorkItem(task, workflowName, changeSummary),
 })
 
+/** Describes in one sentence what was done in a commit, for the list of work in a summary. */
 export const createCommitProjectWorkItem = (
   projectId: string,
   commit: DailySummaryGitCommit,

@@ -30,8 +30,8 @@ interface ManagedCatalogMergeResult {
   issues: CatalogMergeIssue[]
 }
 
-/** Returns the catalog that is used until the cloud has sent its own: the models that this build reaches through
- * Quillmere's model gateway. */
+/** Returns the model catalog that is used until the cloud has sent its own. It contains the models that this
+ * build reaches through Quillmere's model gateway. */
 export function buildManagedModelCatalogBootstrap(
   registry: AgentRuntimeRegistry = AGENT_RUNTIME_REGISTRY,
 ): ManagedModelCatalog {

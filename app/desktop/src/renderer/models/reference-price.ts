@@ -6,8 +6,8 @@ import {
   type ProviderModelPath,
 } from '@quillmere/domain/registry'
 
-/** Users see each model's price as a multiple of the price of one reference model ("1.5×"). Both prices are computed
- * for the same number of input and output tokens. */
+/** The reference model for prices, and the number of tokens for which prices are compared. Users see each
+ * model's price as a multiple of the reference model's price, such as "1.5×". */
 const AGENT_MODEL_REFERENCE_PRICE_POLICY = {
   id: 'gpt-5.6-luna-text-basket-v1',
   anchor: { runtimeId: 'codex', providerId: 'zevavaduvu', modelId: 'gpt-5.6-luna-zevavaduvu' },

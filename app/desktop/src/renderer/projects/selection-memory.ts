@@ -31,8 +31,9 @@ export function createWorkspaceSelectionMemory() {
       selection.workflowId = workflowId
       selection.tasks.set(workflowId, taskId)
     },
-    /** Returns the id of the remembered workflow, or an empty string. `taskForWorkflow` does the same for a task. */
+    /** Returns the id of the workflow that the user selected last in a project, or an empty string. */
     workflowForProject: (projectId: string): string => projects.get(projectId)?.workflowId ?? '',
+    /** Returns the id of the task that the user selected last in a workflow, or an empty string. */
     taskForWorkflow: (projectId: string, workflowId: string): string =>
       projects.get(projectId)?.tasks.get(workflowId) ?? '',
     forgetProject(projectId: string): void {

@@ -60,8 +60,8 @@ export function openChats(userId: string, drafts: Pick<Drafts, 'forget' | 'has'>
 
   const find = (id: string) => conversations.value().find((conversation) => conversation.id === id)
 
-  /** Loads the messages of a chat from the disk. Never rejects: a document remembers its own read error, and the page
-   * shows that. */
+  /** Loads the messages of a chat from the disk. Never rejects: if the file cannot be read, the page shows
+   * the error. */
   const readTimeline = (id: string): Promise<void> =>
     timelineOf(id)
       .load()

@@ -19,7 +19,8 @@ import type { ChatMessage } from './records.ts'
 interface QuickMessagePagingState {
   loading: boolean
   loadingOlder: boolean
-  /** Where the older messages begin that have not been loaded yet. `null` if all messages have been loaded. */
+  /** Cursor with which the next older messages are requested from the cloud. `null` if all messages have been
+   * loaded. */
   nextCursor?: string | null
 }
 const unread: QuickMessagePagingState = { loading: false, loadingOlder: false }
@@ -105,7 +106,8 @@ export function createCloudHistory(chats: Chats, token: () => string, chatErrors
       const { unsent, isOnlyHere } = chats.find(id) ?? {}
       if (!unsent?.includes('new') && !isOnlyHere) {
         const nextCursor = await reading.readNewMessages(id)
-        // If older messages have been loaded, the chat has a cursor that points further back. Keep that one.
+        // If older messages have been loaded before, the chat has a cursor that points further back. Keep
+        // that cursor.
         if (nextCursor !== undefined && pages.get(id)?.nextCursor === undefined) patchPage(id, { nextCursor })
       }
       chatErrors.end(cause)

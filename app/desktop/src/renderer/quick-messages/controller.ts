@@ -76,8 +76,8 @@ export function createQuickMessageController(userId: string, options: QuickMessa
     return loading
   }
 
-  /** Continues what was in progress when the last page closed: shows the answers of running agents, and sends unsent
-   * changes to the cloud. */
+  /** Continues what was in progress when the page was last closed or reloaded: shows the answers of running
+   * agents, and sends unsent changes to the cloud. */
   async function resume(): Promise<void> {
     await load()
     turns.resume()
@@ -91,7 +91,7 @@ export function createQuickMessageController(userId: string, options: QuickMessa
     const id = untrack(activeConversationId)
     if (!id) return
     await history.hydrateMessages(id)
-    // Also look for unsent messages themselves, because earlier versions could lose the chat's `unsent` mark.
+    // Look for unsent messages as well, because earlier versions could lose the chat's `unsent` mark.
     const isUnsent = untrack(chats.timelineOf(id).value).some(({ unsent }) => unsent)
     if (isUnsent || chats.find(id)?.unsent?.length) void cloud.push(id)
   }

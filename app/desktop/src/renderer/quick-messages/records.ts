@@ -71,9 +71,10 @@ export interface RunningTurn {
   /** The prompt of this turn. The main process uses the prompt's id for the turn as well. */
   request: QueuedQuickMessageRequest
   startedAt: number
-  /** The run of the application in which the turn was started. See `windowId`. */
+  /** Id of the run of the application in which the turn was started, as returned by `windowId`. */
   window: string
-  /** True once the prompt has been passed on, so the agent may have received it. */
+  /** True once the prompt has been passed on to the main process. From then on, the agent may have received
+   * it. */
   asked?: true
   /** True if the agent has started the turn by itself, for example when a background command has ended. There is no
    * prompt then. */

@@ -161,7 +161,8 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
       ? { kind: 'ssh', target: sshTarget().trim(), path: remotePath().trim() || '~' }
       : { kind: 'local', ...(localPath().trim() && { path: localPath().trim() }) }
 
-  /** Returns an input handler that stores the typed text. It also removes the message, which was about the old text. */
+  /** Returns an input handler that stores the typed text. The handler also removes the message below the
+   * fields, which was about the old text. */
   const type = (set: (text: string) => void) => (text: string) => {
     set(text)
     setMessage(silent)

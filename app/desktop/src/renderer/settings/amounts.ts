@@ -2,8 +2,8 @@ import { USD_TO_CNY_EXCHANGE_RATE } from '@quillmere/domain/prices'
 import { normalizeNumber as normalizeCount } from '../models/usage-fields.ts'
 import { t } from '../text/t.ts'
 
-/** The currency in which amounts are shown. They are always stored in US dollars, and only converted to yuan for
- * display. */
+/** The currency in which amounts are shown. Amounts are always stored in US dollars, and only converted to
+ * yuan for display. */
 export type Currency = 'USD' | 'CNY'
 
 /** Text for a missing value. */

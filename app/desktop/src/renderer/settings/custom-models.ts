@@ -53,9 +53,9 @@ export function createCustomModels(props: SettingsDialogProps) {
     modelForm.reset()
     setChosenModel(id)
   }
-  /** True if saving a model must also save the changes in the provider's form. That is the case if the user has
-   * edited or successfully tested them. Selecting a standard model also changes the provider's form, but that alone
-   * must not change the provider, whose other models would be affected. */
+  /** True if saving a model must also save the values in the provider's form. That is the case if the user
+   * has edited these values or tested them successfully. Selecting a standard model also changes the
+   * provider's form, but that alone must not change the provider, whose other models would be affected. */
   let isProviderMeant = false
   const showProvider = (chosen?: string) =>
     batch(() => {
@@ -126,8 +126,8 @@ export function createCustomModels(props: SettingsDialogProps) {
       })
       batch(() => {
         changeProviders(list)
-        // After adding a new model, the form still stands for a new model. If it switched to the added one, the
-        // user's next input would overwrite that.
+        // After adding a new model, the form still stands for a new model. If it switched to the added one,
+        // the user's next input would overwrite the added model.
         if (id && sending.isStillShown()) sending.markStored()
       })
       await refreshFlattenedCustomModels()

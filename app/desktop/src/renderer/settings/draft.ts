@@ -1,8 +1,8 @@
 import { createStaleGuard } from '@quillmere/domain/concurrency'
 import { createMemo, createSignal } from 'solid-js'
 
-/** Manages the values of a form. A field that the user has not edited shows the stored value, even if that is loaded
- * or changes later. */
+/** Manages the values of a form. A field that the user has not edited shows the stored value, even if the
+ * stored value is loaded or changed later. */
 export function createDraft<Fields extends object>(stored: () => Fields) {
   const [typed, setTyped] = createSignal<Partial<Fields>>({})
   const values = createMemo((): Fields => ({ ...stored(), ...typed() }))

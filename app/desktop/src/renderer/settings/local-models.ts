@@ -39,8 +39,8 @@ export function createLocalModels() {
    * change, for example after an update. */
   const pathsToSet = (values: LocalRuntimePaths) =>
     forEachLocalPath((name) => (values[name] === settings()?.defaults[name] ? '' : values[name]))
-  /** Returns the paths that are used after saving the form, to test them before. If no path is set for the Codex app
-   * server, that is the path of Codex itself. */
+  /** Returns the paths that would be used if the form were saved, so that they can be tested first. If no
+   * path is set for the Codex app server, the path of Codex itself is used. */
   const pathsToTest = () => {
     const set = pathsToSet(form.values())
     set.appServerBinary ||= set.codexBinary

@@ -19,9 +19,9 @@ export function SecuritySection(props: { password: PasswordChange; email: string
             autocomplete="one-time-code"
             value={form.code}
             onInput={(text) => {
-              // First set the text exactly as typed, then the cleaned code. If the user types a letter, the cleaned
-              // code stays the same. Without the first step, Solid would see no change and leave the letter in the
-              // field.
+              // First set the text exactly as typed, then only its digits. If the user types a letter, the
+              // digits stay the same. Without the first step, Solid would see no change and leave the letter
+              // in the field.
               setForm('code', text)
               setForm('code', text.replace(/\D/g, '').slice(0, 6))
             }}

@@ -13,8 +13,8 @@ export function createUsage(props: SettingsDialogProps) {
   const summary = createMemo(() => read() ?? previewUsageSummary())
   const questions = createStaleGuard()
 
-  /** Loads the newest values. If that fails, the old ones stay visible. Otherwise the user might think that the
-   * balance is lost. */
+  /** Loads the newest values. If that fails, the old values stay visible: without them, the user might think
+   * that the balance is lost. */
   async function refreshUsage(): Promise<void> {
     const isNewest = questions.begin()
     setLoading(true)

@@ -9,9 +9,9 @@ import { t } from '../text/t.ts'
 import { AGENT_PHASES, type StrikeTeamAgentCard } from './agents.ts'
 import './agent-card.css'
 
-/** When the page opens, the cards appear one after another. Duration of the animation, and the delay between two
- * cards, in milliseconds. */
+/** Duration in milliseconds of the animation with which a card appears when the page opens. */
 const ENTER_MS = 620
+/** Delay in milliseconds between two cards, which appear one after another. */
 const ENTER_STEP_MS = 72
 
 interface AgentCardProps {

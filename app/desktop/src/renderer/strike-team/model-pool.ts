@@ -11,8 +11,8 @@ import { fieldsOf } from '../models/usage-fields.ts'
 export type StrikeTeamModelRoute = 'script' | 'requirements' | 'testing' | 'solution' | 'architecture'
 export type StrikeTeamModelPool = Record<StrikeTeamModelRoute, AgentSelection>
 
-/** The models for each kind of work, until the user selects others. `undefined` stands for the coordinator's model.
- * That model is also used if a default one is not available. */
+/** The default model for each kind of work. `undefined` stands for the model that coordinates the team. That
+ * model is also used if a default model is not available. */
 const DEFAULT_ROUTE_MODEL_IDS: Record<StrikeTeamModelRoute, string | undefined> = {
   script: 'gpt-5.6-terra-zevavaduvu',
   requirements: 'glm-5.2-openrouter',

@@ -203,8 +203,8 @@ export function createTaskController(
       } catch (error) {
         logTaskEvent('warn', 'task_refresh_one_failed', { ...details, message: messageOf(error) })
         if (stillCounts()) list.setError(messageOf(error) || 'Unable to refresh task.')
-        // "Not found" means that the task was deleted only if the request named the task's own project and workflow.
-        // Whoever reads `goneId` then shows a more detailed error.
+        // "Not found" means that the task was deleted only if the request named the task's own project and
+        // workflow. The page reacts to `goneId`: it removes the task and tells the user.
         const isOwnPlace = listed?.projectId === projectId && listed.workflowId === workflowId
         if (isOwnPlace && isNotFoundError(error)) setGoneId(taskId)
         return undefined

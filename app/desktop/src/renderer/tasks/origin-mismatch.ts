@@ -19,8 +19,9 @@ export const originMismatchText = ({ origin, repositoryUrl }: OriginMismatch) =>
     repository: formatRepositoryLabel(repositoryUrl),
   })
 
-/** Counts the user's decisions about repositories with another origin. When the count changes, results of earlier
- * checks are outdated, and open dialogs check their repository again. */
+/** Counts the user's decisions about local repositories whose origin is not the project's repository. When
+ * the count changes, results of earlier checks are outdated, and open dialogs check their repository again.
+ */
 const [settledOrigins, setSettledOrigins] = createSignal(0)
 
 export { settledOrigins }

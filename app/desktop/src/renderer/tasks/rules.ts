@@ -6,7 +6,7 @@ import { listFileName } from '../storage/list-cache.ts'
 
 export type TaskStatusFilter = 'all' | TaskStatus
 
-// Filters
+// Functions that filter tasks
 
 /** Returns either the user's own tasks, or the tasks of all users without their pins. Pinning a task affects only the
  * list of its owner's own tasks. */
@@ -29,7 +29,7 @@ export const isOpenTaskStatus = (status: TaskStatus): boolean => status === 'act
 
 export const isPinned = (task: Task): boolean => task.isTop || Boolean(task.pinnedAt)
 
-// Order
+// Functions that sort tasks
 
 /** Sorts tasks by status, then by creation time with the newest first. In the list of the user's own tasks, pinned
  * tasks come before all others, the one pinned last at the top. */
@@ -50,7 +50,7 @@ function taskStatusPriority(status: TaskStatus): number {
   return index < 0 ? 3 : index
 }
 
-// Merging and caching
+// Functions that merge lists of tasks and name their cache files
 
 /** Appends the tasks of the next page. A task that the list already contains is left as it is. */
 export function appendNewItems(current: Task[], incoming: readonly Task[]): Task[] {
@@ -82,7 +82,7 @@ export const cacheKey = (
   return userLocalKey(userId, 'projects', projectId, 'workflows', workflowId, list)
 }
 
-// Labels of a task card
+// Functions for the labels of a task card
 
 export type BranchDiffKind = 'synced' | 'behind' | 'ahead' | 'diverge'
 

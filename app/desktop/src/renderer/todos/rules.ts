@@ -18,7 +18,7 @@ export interface TaskContext {
 
 export const TASK_TODO_PAGE_SIZE = 20
 
-// Contexts
+// Functions for the open task and the shown list
 
 /** Returns the ids of the open task, its project and its workflow. Returns `undefined` if one of them is empty. */
 export const currentTaskContext = (
@@ -36,7 +36,7 @@ export const matchesTaskTodoContext = (todo: TaskTodo, context: TaskContext): bo
 export const selectTodoScopeValue = <T>(scope: TodoScope, mine: T, task: T, project: T): T =>
   scope === 'mine' ? mine : scope === 'task' ? task : project
 
-// Order
+// Functions that sort todos
 
 /** Sorts todos by status, then by priority, then by creation time. The order of the statuses is: in progress, to do,
  * resolved, blocked. */
@@ -59,7 +59,7 @@ const taskTodoPriorityScore = (priority: TodoPriority | undefined): number =>
 
 export const isOpenTaskTodo = (status: TodoStatus): boolean => status === 'todo' || status === 'in_progress'
 
-// Filters
+// Functions that filter todos
 
 /** Returns the selected values with one value added, or removed if it was selected. "all" removes all values. */
 export function toggleFilter<Value extends string>(

@@ -30,8 +30,8 @@ export function Dialog(props: DialogProps) {
  * another dialog. */
 const openDialogs: HTMLElement[] = []
 
-// This is not a native modal dialog: it would make everything outside inert, including pickers, which are rendered at
-// the end of the document.
+// Does not use the browser's own modal dialog, because that would make everything outside unusable, including
+// pickers, which are rendered at the end of the document.
 function OpenDialog(props: DialogProps) {
   let panel!: HTMLDivElement
   let typedIn: Element | null = null

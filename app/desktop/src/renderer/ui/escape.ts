@@ -7,7 +7,8 @@ interface EscapeEntry {
 /** Dialogs, menus and other open parts of the page that close on Escape, the newest last. */
 const open: EscapeEntry[] = []
 
-/** Closes the newest open part and stops the event, so that the same key press does not close another one. */
+/** Closes the dialog, menu or other part that was opened last, and stops the event, so that the same key
+ * press does not close another one. */
 function handleEscape(event: KeyboardEvent): void {
   // While an input method composes a character, Escape discards that character and closes nothing.
   if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return

@@ -71,7 +71,8 @@ export function createFloatingLayout(options: FloatingOptions): Accessor<Floatin
   const [layout, setLayout] = createSignal<FloatingPopoverLayout>()
   const measure = () => {
     const popover = options.popover()
-    // Measure the content and not the box, because the box's height depends on the limit that is computed here.
+    // Measure the content and not the box, because the box's height depends on the maximum height that is
+    // computed here.
     const borders = popover.offsetHeight - popover.clientHeight
     const { top, bottom, left, right } = options.anchor.getBoundingClientRect()
     const preferredWidth = options.preferredWidth(innerWidth)

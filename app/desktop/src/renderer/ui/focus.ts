@@ -53,9 +53,10 @@ export function keepFocusInList(keys: Accessor<readonly string[]>, focusRecord: 
   )
 }
 
-/** Restores the focus when disabled controls are enabled again, because the browser removes it from a disabled
- * control. If the user has focused something else meanwhile, nothing happens. If the focus was outside the controls,
- * it moves to the element that `first` returns. */
+/** Keeps the focus when controls are disabled for a while, because the browser removes it from a disabled
+ * control. When the controls are enabled again, the same control is focused, unless the user has focused
+ * something else meanwhile. If none of the controls had the focus before, the element that `first` returns
+ * gets it. */
 export function keepFocusWhileDisabled(
   controls: () => Element,
   disabled: Accessor<boolean>,

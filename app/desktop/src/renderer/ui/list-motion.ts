@@ -2,8 +2,8 @@ const MOTION_SELECTOR = '[data-motion-id]'
 const MOVE_DURATION_MS = 220
 const ENTER_DURATION_MS = 180
 const EASING = 'cubic-bezier(0.2, 0.8, 0.2, 1)'
-/** Classes that the owner of a list sets on it while the user scrolls, or while more records are appended. Items are
- * not animated meanwhile. */
+/** CSS classes that a component sets on its list while the user scrolls, or while more records are appended.
+ * Items are not animated meanwhile. */
 const SCROLLING_CLASS = 'is-scrolling'
 const APPENDING_CLASS = 'is-appending'
 

@@ -37,8 +37,8 @@ export const ListError = (props: { message: string; onRetry?: () => void; onClos
 interface LoadMoreProps {
   loading: boolean
   onLoadMore: () => void | Promise<void>
-  /** Returns the list's rendered records. If the user pressed the button by keyboard, the first new record is
-   * focused. */
+  /** Returns the list's rendered records. If the user pressed the button by keyboard, the first newly loaded
+   * record gets the focus. */
   records?: () => Iterable<HTMLElement>
 }
 

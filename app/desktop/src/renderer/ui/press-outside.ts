@@ -5,8 +5,8 @@ import { question } from './question.ts'
  * event. If a part of the caller is rendered at the end of the document, such as a menu, list that part as well. */
 export function onPressOutside(inside: () => (Element | undefined)[], onPress: () => void): void {
   const listen = (event: PointerEvent) => {
-    // A question is shown above everything else. If a picker has asked it, a click on the answer must not close the
-    // picker.
+    // The question dialog is shown above everything else. If it was opened from a picker, a click on one of
+    // its buttons must not close the picker.
     if (question()) return
     const target = event.target
     if (target instanceof Node && inside().some((element) => element?.contains(target))) return

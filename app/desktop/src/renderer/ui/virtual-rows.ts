@@ -1,12 +1,12 @@
 import { type Accessor, createMemo, createSignal, onCleanup, onMount } from 'solid-js'
 
 interface VirtualRowsOptions {
-  /** One key for each row, from top to bottom. */
+  /** One key for each row, such as a record's id, from top to bottom. */
   keys: Accessor<readonly string[]>
   scroller: () => HTMLElement
-  /** Expected height in pixels of a row that has not been measured yet. `gap` is the space between two rows in
-   * pixels. */
+  /** Expected height in pixels of a row that has not been measured yet. */
   estimate: number
+  /** Space between two rows in pixels. */
   gap: number
   /** Number of rows that are rendered above and below the visible ones. */
   overscan: number

@@ -41,7 +41,7 @@ export function createWikiController(props: Options) {
   const [expanded, setExpanded] = createSignal<ReadonlySet<string>>(new Set())
   const [refreshing, setRefreshing] = createSignal(false)
   const [deadEnd, setDeadEnd] = createSignal<WikiDeadEnd>()
-  /** Paths of the documents shown before, for the "Back" button. The last one comes last. */
+  /** Paths of the documents shown before, for the "Back" button. The most recent one is at the end. */
   const [history, setHistory] = createSignal<readonly string[]>([])
 
   const project = createMemo(() => list.projects().find(({ id }) => id === navigation.state().lastProjectId))
@@ -159,9 +159,9 @@ export function createWikiController(props: Options) {
       if (found) openProject(found.id)
       return found !== undefined
     },
-    /** Opens the target of a link in a document or in the agent's answer. Web addresses are shown as text and not
-     * opened. A script in the document could follow a link by itself, and send what it has read as a part of the
-     * address. */
+    /** Opens the target of a link in a document or in the agent's answer. Web addresses are only shown as
+     * text. If they were opened, a script in the document could follow a link by itself, and send what it
+     * has read as a part of the address. */
     openPath(path: string): void {
       const found = findWikiFile(files(), path)
       if (found) {
@@ -177,8 +177,8 @@ export function createWikiController(props: Options) {
     goBack(): void {
       const last = history().at(-1)
       if (last) showFile(last)
-      // Remove the entry last. That may hide the "Back" button, which has the focus until the document has taken it
-      // over.
+      // Remove the entry last. That may hide the "Back" button, which keeps the focus until the document gets
+      // it.
       setHistory(history().slice(0, -1))
     },
     hasFile,

@@ -4,8 +4,8 @@ import type { ProjectWikiListing, WikiEntry } from '@quillmere/domain/wiki-recor
 import { t } from '../text/t.ts'
 
 export interface ProjectWikiState {
-  /** The folders and documents in the repository. The page with the wiki's rules is not one of them: `treeEntries`
-   * adds it. */
+  /** The folders and documents in the repository. The page that explains how to write wiki documents is not
+   * one of them: `treeEntries` adds it. */
   entries: WikiEntry[]
   /** All files that can be shown or that documents use, by path. The value is the file's version, which changes with
    * its content. */

@@ -12,8 +12,9 @@ import './workflow-dialog.css'
 interface WorkflowDialogProps {
   dialog: RecordDialog<Workflow>
   projectRules: string
-  /** Called to save the workflow. `values` returns the form's values. If the workflow is updated before it is saved,
-   * `values` returns the updated values of all fields that the user has not edited. */
+  /** Called to save the workflow. The caller first loads the newest version of the workflow, which other
+   * people may have changed. `values` then returns that version's values for all fields that the user has
+   * not edited. */
   onSubmit: (values: () => WorkflowInput) => void
 }
 

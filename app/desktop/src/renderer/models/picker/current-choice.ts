@@ -32,8 +32,8 @@ export function currentChoice(owner: ModelChoice, known: KnownModels): CurrentCh
   return { selection, runtimeLabel: '', providerLabel: '', modelLabel: t('modelGone'), effortLabel: '' }
 }
 
-/** Returns the labels of a resolved selection. The effort level comes from there and not from the stored choice,
- * because the resolved level is the one that runs and is paid for. */
+/** Returns the labels of a resolved selection. The effort level is also taken from the resolved selection and
+ * not from the stored choice, because the resolved level is the one that runs and is paid for. */
 function labelsOf({ runtime, provider, model, selection }: AgentSelectionResolution) {
   const effort = model.parameters.find(({ id }) => id === 'effort')
   const level = effort?.kind === 'enum' && effort.options.find(({ id }) => id === selection.parameters.effort)

@@ -43,7 +43,7 @@ const icons = { runtime: Bot, provider: Server, model: Zap }
 interface SelectorOptionProps {
   icon: keyof typeof icons
   label: string
-  /** Text of the second, smaller line. */
+  /** Text of the row's second, smaller line. */
   detail: string
   status?: Availability
   selected: boolean

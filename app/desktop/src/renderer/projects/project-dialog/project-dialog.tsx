@@ -24,8 +24,9 @@ interface NewProjectDialogProps {
   dialog: RecordDialog<Project>
   onTestGitUrl: (url: string) => Promise<RemoteBranchList>
   onLookupMember: (email: string) => Promise<MemberLookupResult>
-  /** Called to save the project. `values` returns the form's values. If the project is updated before it is saved,
-   * `values` returns the updated values of all fields that the user has not edited. */
+  /** Called to save the project. The caller first loads the newest version of the project, which other people
+   * may have changed. `values` then returns that version's values for all fields that the user has not
+   * edited. */
   onSubmit: (values: () => ProjectInput) => void
 }
 

@@ -10,8 +10,8 @@ interface RulesEditorProps {
   onInput: (rules: string) => void
 }
 
-/** A field for instructions to the agents, in Markdown, with a preview. They apply to all tasks of a project or a
- * workflow. */
+/** A field for instructions to the agents, in Markdown, with a preview. The instructions apply to all tasks
+ * of a project or a workflow. */
 export function RulesEditor(props: RulesEditorProps) {
   const [tab, setTab] = createSignal<'edit' | 'preview'>('edit')
   const labelId = createUniqueId()

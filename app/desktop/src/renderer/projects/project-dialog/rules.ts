@@ -8,7 +8,8 @@ const emailPattern = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 /** Returns the email address without a leading "@", which some people type before a name. */
 export const normalizeMemberId = (value: string): string => value.trim().replace(/^@/, '')
 
-// These functions check a value of the form. They return an error message, or an empty string if the value is valid.
+// Checks the project's name. Like the other functions here that check a field, returns an error message, or
+// an empty string if the value is valid.
 
 export function validateProjectName(value: string): string {
   const { length } = value.trim()

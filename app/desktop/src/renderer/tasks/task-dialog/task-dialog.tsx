@@ -29,8 +29,8 @@ interface TaskDialogProps extends WorkspaceChoiceProps {
   branchLoadState: TaskBranchLoadState
   onRetryBranches: () => void
   onClose: () => void
-  /** Called to save the task. `values` returns the form's values. If the task is updated before it is saved, `values`
-   * returns the updated values of all fields that the user has not edited. */
+  /** Called to save the task. The caller first loads the newest version of the task, which other people may
+   * have changed. `values` then returns that version's values for all fields that the user has not edited. */
   onSubmit: (values: () => TaskFormValues) => void
 }
 

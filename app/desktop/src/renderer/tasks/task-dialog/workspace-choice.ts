@@ -17,10 +17,11 @@ export interface WorkspaceChoiceProps {
   workspaceBinding?: TaskWorkspaceBinding
   projectName: string
   repositoryUrl: string
-  /** Path of the local repository that the project's other tasks use. A new task suggests the same one. The two
-   * fields below are the same for an SSH host. */
+  /** Path of the local repository that the project's other tasks use. A new task suggests the same one. */
   reusableRepoPath: string
+  /** SSH host that the project's other tasks use. */
   reusableRemoteTarget?: string
+  /** Path of the repository on that SSH host. */
   reusableRemotePath?: string
 }
 

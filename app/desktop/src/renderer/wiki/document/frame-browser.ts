@@ -8,7 +8,8 @@ interface Tell {
   scrolled: (position: ScrolledTo) => void
 }
 
-/** Installs the replacements. Must be called before the document's own scripts run. */
+/** Installs replacements for the functions of the browser that do not work in the frame. Must be called
+ * before the document's own scripts run. */
 export function emulateBrowser({ documentPath, position }: FrameDocument, tell: Tell): void {
   keepStorageInMemory()
   keepAddressInFrame()
@@ -103,8 +104,8 @@ function submitByButton(event: MouseEvent): void {
     unlessPrevented(event, () => submit(button.form, button))
 }
 
-/** Submits a form when the user presses Enter in a field, if the form has no submit button. If there is one, the
- * browser clicks it, which is handled above. */
+/** Submits a form when the user presses Enter in a field, if the form has no submit button. If there is one,
+ * the browser clicks it, and `submitByButton` handles the click. */
 function submitByEnter(event: KeyboardEvent): void {
   const { target: field, key, isComposing } = event
   if (key !== 'Enter' || isComposing || !(field instanceof HTMLInputElement)) return
@@ -124,8 +125,8 @@ function keepStorageInMemory(): void {
   Object.defineProperty(document, 'cookie', { value: '', writable: true })
 }
 
-/** Replaces the browser's storage, which is not available in the frame. As there, each entry can also be read as a
- * property. The entries are lost when the document is closed. */
+/** Replaces the browser's storage, which is not available in the frame. As in the browser's storage, each
+ * entry can also be read as a property. The entries are lost when the document is closed. */
 class MemoryStorage {
   [key: string]: unknown
   get length(): number {
@@ -148,8 +149,8 @@ class MemoryStorage {
   }
 }
 
-/** Makes scripts able to add entries to the history. The browser would resolve their URLs against the address of the
- * page around the frame, and reject them. So only the part after "#" is used. */
+/** Lets the document's scripts add entries to the browser's history. The browser would resolve their URLs
+ * against the address of the page around the frame, and reject them. So only the part after "#" is used. */
 function keepAddressInFrame(): void {
   for (const name of ['pushState', 'replaceState'] as const) {
     const change = history[name].bind(history)

@@ -15,8 +15,8 @@ import {
 type Told<Message = FrameMessage> = Message extends unknown ? Omit<Message, 'source'> : never
 const tell = (message: Told) => parent.postMessage({ source: frameMessageSource, ...message }, '*')
 
-// The timer continues when the document has replaced this page, so the application can notice that the document no
-// longer responds.
+// The timer keeps running after the document has replaced this page. If its messages stop, the application
+// knows that the document no longer responds.
 setInterval(() => tell({ type: 'alive' }), SIGN_OF_LIFE_MS)
 
 const waiting = new Map<string, (asset?: WikiAssetResult) => void>()

@@ -64,7 +64,7 @@ function prepareDocumentHead(page: Document): void {
     meta({ charset: 'utf-8' }),
   )
   const style = page.createElement('style')
-  // If a document has no styles of its own, its text gets the same width as in other documents.
+  // If a document has no styles of its own, its text gets the same width as that of a Markdown document.
   const isPlain = !page.querySelector(
     'style, link[rel~="stylesheet" i], body[style], body[bgcolor], body > [style]',
   )

@@ -7,8 +7,8 @@ export interface WikiDocumentSource {
   filePath: string
   content: string
   projectId?: string
-  /** Reads a file that the document uses, such as an image. Missing for the page with the wiki's rules, which is a
-   * part of the application and uses no files. */
+  /** Reads a file that the document uses, such as an image. Missing for the page that explains how to write
+   * wiki documents: that page is a part of the application and uses no files. */
   readAsset?: (path: string) => Promise<WikiAssetResult>
 }
 

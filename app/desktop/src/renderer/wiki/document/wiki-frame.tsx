@@ -12,17 +12,20 @@ import {
 } from './messages.ts'
 import { followLink, rememberScrollPosition, scrollPositionOf, type WikiDocumentProps } from './source.ts'
 
-/** How long a document may be without a sign of life before the user is warned, and before it is stopped. Counted in
- * ticks of a timer and not as time, because the timer pauses while the computer sleeps. The document is stopped only
- * after a minute, because the computer may be busy. */
+/** Number of timer ticks without a message from the document after which the user is warned. Ticks are
+ * counted and not time, because the timer pauses while the computer sleeps. */
 const WARNING_TICKS = 5
+/** Number of such ticks after which the document is stopped. That is a minute, because the computer may only
+ * be busy. */
 const MAX_IDLE_TICKS = 30
-/** Limits for the messages that a document sends, which could otherwise fill the memory. A document is stopped if it
- * exceeds `MAX_BACKLOG`. With each tick of the timer, `READ_IN_TURN` is subtracted again. The unit is characters.
- * Since even short messages take time on a busy computer, `PER_MESSAGE` is added for each. Documents with thousands
- * of images stay below the limit, although they send a request for each image. */
+/** Limits for the messages that a document sends, which could otherwise fill the memory. The size of a
+ * message is its number of characters, plus this number, because even short messages take time on a busy
+ * computer. */
 const PER_MESSAGE = 5000
+/** A document is stopped if the total size of its messages exceeds this limit. Documents with thousands of
+ * images stay below it, although they send a request for each image. */
 const MAX_BACKLOG = 5000 * PER_MESSAGE
+/** Size that is subtracted from the total with each tick of the timer. */
 const READ_IN_TURN = 200 * PER_MESSAGE
 
 /** Shows an HTML document in a frame. Its scripts can run, but have no access to anything outside the frame. This
