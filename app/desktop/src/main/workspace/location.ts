@@ -29,9 +29,9 @@ export const workspacePathJoin = (location: WorkspaceLocation, ...parts: string[
 export const dirnameForLocation = (location: WorkspaceLocation, path: string): string =>
   isSshWorkspace(location) ? posix.dirname(path) : dirname(resolve(path))
 
-/** Returns a form of a path in which two paths can be compared. The same folder can be written in several ways: Windows
- * and macOS ignore upper and lower case, and programs differ in how they write drives and separators. macOS may also
- * store "ü" as two characters where Git prints one. */
+/** Returns the normal form of a path, for comparing it with other paths. The same folder can be written in several
+ * ways: Windows and macOS ignore upper and lower case, and programs differ in how they write drives and separators.
+ * macOS may also store "ü" as two characters where Git prints one. */
 export function normalizeWorkspacePathForCompare(location: WorkspaceLocation, path: string): string {
   if (isSshWorkspace(location)) return posix.join(path, '.').normalize()
   const whole = resolve(path).normalize()

@@ -37,9 +37,9 @@ export async function endPolitely(part: Endable): Promise<void> {
   await waitUntilGone(part, FORCED_END_MS)
 }
 
-/** Ends the commands that an agent is running, and gives their processes time to clean up. If the shell of a command
- * exited first, its sandbox would kill the other processes of the command at once. For commands without a sandbox,
- * Codex would do that. So the agent and the sandbox programs are paused until the processes have exited. */
+/** Ends the commands that an agent is running, and gives their processes time to clean up. Pauses the agent and the
+ * sandbox programs until the processes have exited. Otherwise, as soon as the shell of a command exits, its sandbox (or
+ * Codex, if there is no sandbox) would kill the other processes of the command. */
 export async function endCommands({ shutIn, keepers, others }: Commands, agent: Endable): Promise<void> {
   if ([shutIn, keepers, others].every(({ length }) => length === 0)) return
   for (const holder of [agent, ...keepers]) holder.send('SIGSTOP')
@@ -105,10 +105,10 @@ function onlyDeadLeft(id: number): boolean {
   })
 }
 
-/** Finds the processes of the commands that an agent is running. An agent starts each command in a new session, in
- * which programs such as `timeout` create more process groups. A process that has left that session, for example an
- * editor with a window, is independent and must keep running. Processes in the agent's own session belong to the
- * agent. */
+/** Finds the processes of the commands that an agent is running. An agent starts each command in a new process session
+ * (`setsid`). A session can have several process groups: `timeout`, for example, creates one. A process that has left
+ * the session, such as an editor with a window, is independent and must keep running. Processes in the agent's own
+ * session belong to the agent. */
 async function findCommands(agent: number): Promise<Commands | undefined> {
   const list = promisify(execFile)('ps', ['-axo', 'pid=,ppid=,pgid=,stat='])
   const { stdout } = await list.catch(() => ({ stdout: '' }))

@@ -245,7 +245,7 @@ export function findProgram(name: string, folders: string[], extensions: string[
 export interface FollowOptions {
   timeoutMs?: number
   signal?: AbortSignal
-  /** Ends the program when its result is no longer needed. */
+  /** Second signal that ends the program, for when its result is no longer needed. */
   until?: AbortSignal
   /** Called with each new line of the standard error. A progress line that the program overwrites counts as a new line
    * each time. */

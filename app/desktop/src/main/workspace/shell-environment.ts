@@ -40,9 +40,9 @@ export const shellEnvironment = (): Environment => environment ?? process.env
 const maxWaitMs = 60_000
 const minWaitMs = 1000
 
-/** Waits until the user's login shell has printed its environment variables. The shell's start-up files may take
- * long, so all calls in the first minute wait until that minute is over, if necessary. Later calls wait only a second.
- * If the variables arrive after that, they are still used. */
+/** Waits until the user's login shell has printed its environment variables. The shell's start-up files may take long,
+ * so the time limit is one minute after the first call. After that minute, calls wait for a second at most. Variables
+ * that arrive later are still used. */
 export async function shellEnvironmentReady(stopped?: AbortSignal): Promise<void> {
   asked ??= { since: Date.now(), answer: askLoginShell() }
   const limitMs = Math.max(asked.since + maxWaitMs - Date.now(), minWaitMs)
@@ -81,7 +81,8 @@ export async function askLoginShell(): Promise<void> {
   const complete = (path: string) => [...new Set([...folders, ...path.split(delimiter)])].join(delimiter)
   changeSearchPath(process.env, complete)
   environment = { ...found, PATH: process.env.PATH }
-  // Git, SSH and agents that have their own home directory get only these variables of the user's shell.
+  // Copy these variables to the application's own environment. Git, SSH and agents that have their own home directory
+  // get no other variables of the user's shell.
   for (const name of [...networkVariables, 'SSH_AUTH_SOCK']) if (found[name]) process.env[name] = found[name]
 }
 
@@ -121,9 +122,9 @@ async function environmentOf(shell: string, env: Environment): Promise<Environme
 
 const loginOptions = (shell: string) => (/^t?csh$/.test(basename(shell)) ? '-ic' : '-ilc')
 
-/** Returns what is needed to read the environment variables that a login shell sets. Run the shell with `command`, and
- * with `input` as its standard input. Pass its output to `read` until that returns the variables. They include the
- * umask, under the name "file mode". */
+/** Returns a command that prints the environment variables of a login shell, and a function that parses them. Run the
+ * shell with `command`, and with `input` as its standard input. Pass its output to `read` until `read` returns the
+ * variables. They include the umask, under the name "file mode". */
 export function environmentQuestion() {
   const mark = randomUUID()
   let printed = ''
@@ -145,10 +146,10 @@ export function environmentQuestion() {
   }
 }
 
-/** Runs the command again if a start-up file has replaced the shell by another one, for example with `exec zsh -l`.
- * The new shell does not get the command as an argument, but reads it from its standard input. The command needs an
- * interactive shell, since only that reads all of the user's settings. The new shell may not be in the search path
- * (`~/local/bin/zsh`), so its path is taken from `/proc` if the system has that. */
+/** Shell script that runs the command if a start-up file has replaced the shell by another one, for example with `exec
+ * zsh -l`. The new shell does not get the command as an argument, but reads this script from its standard input. The
+ * script runs the command in an interactive shell, since only that reads all of the user's settings. The shell may not
+ * be in the search path (`~/local/bin/zsh`), so its path is taken from `/proc` if the system has that. */
 const startReplacement =
   // biome-ignore lint/suspicious/noTemplateCurlyInString: for the shell
   'own=/proc/$PPID/exe; [ -x "$own" ] || own=; [ "$1" ] && exec "${own:-zsh}" -ic "$0"; [ "$2" ] && exec "${own:-fish}" -ic "$0"; [ "$3" ] && exec "${own:-bash}" -ic "$0"; eval "$0"'

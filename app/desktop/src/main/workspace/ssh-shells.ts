@@ -20,12 +20,12 @@ export const hostTimeouts = {
    * hosts accept the connection and send nothing, and on others the home directories are unavailable. */
   first: 120,
   /** Time until a new shell responds on a connection that has worked before. The time that the host's login files take
-   * is added. After that, the connection counts as lost. */
+   * is added. If the shell does not respond in time, the connection counts as lost. */
   later: 10,
   /** If a shell has printed nothing for this time, check that it still responds before it gets the next script. */
   unasked: 2,
-  /** Time for which scripts wait until the user's environment variables on the host are known. After that, they
-   * start without these variables. If the variables arrive later, the next scripts get them. */
+  /** Time for which scripts wait for the user's environment variables on the host. After that, they start without these
+   * variables. If the variables arrive later, the next scripts get them. */
   shellEnvironment: 10,
 }
 
@@ -42,8 +42,8 @@ const MAX_REFUSED = 8
 const SCRIPT_END_MS = 5000
 /** Maximum age of a connection. Its forwarded credentials, such as Kerberos tickets, expire after some time. */
 const MAX_CONNECTION_AGE_MS = 30 * 60_000
-/** Minimum age at which a connection is replaced after an agent has run a program that the host does not have. The
- * program may have been installed since the connection was opened, and only a new connection finds it. */
+/** Minimum age at which a connection is replaced because an agent has run a missing program. The program may have been
+ * installed since the connection was opened, and only a new connection finds it. */
 const MIN_RENEWAL_MS = 3 * 60_000
 
 const sshArgs = [
@@ -121,10 +121,10 @@ function cutMark(data: Buffer, mark: string): number {
   return start >= 0 && mark.startsWith(data.toString('latin1', start)) ? start : data.length
 }
 
-/** Shell code that lists the processes of a script that have left its process group, as those started by `timeout` do.
- * They are found below the script's shell, the parent of the watcher (see `endableScript`). If that shell has exited,
- * the watcher has become a child of process 1, like every orphaned process. Then nothing is listed: otherwise
- * unrelated processes would be ended. */
+/** Shell code that lists the processes of a script that are outside its process group, such as those that `timeout`
+ * starts. They are descendants of the script's shell, which is the parent of the watcher (see `endableScript`). If that
+ * shell has exited, nothing is listed: the watcher's parent is then process 1, and unrelated processes would be
+ * ended. */
 export const listOtherGroups = `ps -A -o pid= -o ppid= -o pgid= | awk -v watcher="$watcher" '
 { parent[$1] = $2; group[$1] = $3 }
 END {
@@ -136,8 +136,8 @@ END {
   }
 }'`
 
-/** Shell code that prints those of the listed processes that have not exited. Skips processes younger than three
- * seconds: they are new ones that have got the ID of an exited process. */
+/** Shell code that prints which of the listed processes are still running. Skips processes younger than three seconds:
+ * they are new ones that have got the ID of an exited process. */
 const listRemaining = `ps -A -o pid= -o etime= | awk -v others=" $others" '
 index(others, " " $1 " ") && $2 !~ /^0*:0[0-2]$/ { print $1 }'`
 
@@ -158,10 +158,10 @@ kill -s TERM $others 0
 sleep 3
 kill -s KILL $([ "$others" ] && ${listRemaining}) 0`
 
-/** Wraps a script so that it can be cancelled. That needs a background process (the watcher), because a host lets
- * commands continue when their connection closes. While the script runs, the watcher reads the shell's input, and ends
- * the script as soon as a line arrives. The watcher must exit before the next script is sent, or it would read the
- * beginning of that script. */
+/** Wraps a script so that it can be cancelled. Closing the connection is not enough, because the host lets commands
+ * continue. So a background process (the watcher) reads the shell's input while the script runs, and ends the script as
+ * soon as a line arrives. The watcher must exit before the next script is sent, or it would read the beginning of that
+ * script. */
 const endableScript = (script: string, ending: Ending) => `(
 exec 3<&0 </dev/null
 (${watcher(ending)}) <&3 3<&- >/dev/null 2>&1 &
@@ -188,8 +188,8 @@ class Shell {
   #asked = 0
 
   constructor(args: string[], env: NodeJS.ProcessEnv) {
-    // `alone`: end only this `ssh` process. The first one may have started a proxy program, which carries the
-    // connection that all shells share.
+    // `alone`: end only this `ssh` process, not its child processes. The first `ssh` process may have started a proxy
+    // program, which carries the connection that all shells share.
     this.#ssh = launch('ssh', args, { env, alone: true })
     const id = randomUUID()
     this.#stdout = inParts(this.#ssh.stdout, `\0${id} `)
@@ -375,8 +375,8 @@ async function addShell(connection: Connection): Promise<void> {
       return openNeeded(connection)
     } catch (error) {
       const isNeeded = connection.waiting.length >= connection.opening
-      // Hosts refuse some connections while many are being opened. So wait and retry. A running script may also end
-      // meanwhile, and leave its shell to the next one.
+      // Hosts refuse some connections while many are being opened, so wait and retry. Meanwhile, a running script may
+      // end, and the waiting caller gets its shell.
       if (isNeeded && hasWorked(connection) && isCurrent(connection) && tries < MAX_REFUSED) {
         await pause(tries * 300 * (0.5 + Math.random()))
         continue
@@ -451,13 +451,13 @@ export async function reachHost(target: string): Promise<void> {
 
 const noEnvironment: HostShellEnvironment = { common: '', own: '' }
 
-/** Hosts whose login files did not end the last time. Scripts on these hosts no longer wait for the environment
+/** Hosts whose login files did not finish the last time. Scripts on these hosts no longer wait for the environment
  * variables. */
 const hostsWithoutAnswer = new Set<string>()
 
 /** Returns shell code that sets the environment variables which the user has in a terminal on the host. The host's
- * login files may take long to set them, or never end. So scripts wait for a limited time. If the files did not end
- * the last time, scripts do not wait. */
+ * login files may take long to set them, or never finish. So scripts wait for a limited time, and do not wait at all if
+ * the files did not finish the last time. */
 function shellEnvironmentOf(connection: Connection): Promise<HostShellEnvironment> {
   const patience = hostsWithoutAnswer.has(connection.target) ? 0 : hostTimeouts.shellEnvironment * 1000
   connection.shellEnvironment ??= { until: Date.now() + patience, settings: askHostShell(connection) }
@@ -482,10 +482,10 @@ async function askHostShell(connection: Connection): Promise<HostShellEnvironmen
   return settings ?? noEnvironment
 }
 
-/** Runs a script on an SSH host. Any number of scripts can run at the same time. Opening a shell can take a second
- * because of the host's login files. So shells are kept for the next script, and spare ones are opened in advance. If
- * `isAttached` is true, the script ends when the connection is lost. Its shell is not used again, because processes
- * that the script has left behind may still print there. */
+/** Runs a script on an SSH host. Any number of scripts can run at the same time. Shells are reused, and spare ones are
+ * opened in advance, because the host's login files can take a second. If `isAttached` is true, the script ends when
+ * the connection is lost. Its shell is not reused, because processes that the script has left behind may still print
+ * there. */
 export function startOnHost(target: string, script: string, output: OutputListener, isAttached = false) {
   let shell: Shell | undefined
   let ended = false
@@ -507,9 +507,9 @@ export function startOnHost(target: string, script: string, output: OutputListen
     const code = await shell.run(settings + script, output, { isAttached, withOtherGroups: isAttached })
     const isUnsure = code === SSH_FAILED
     if (isUnsure) output.stderr(Buffer.from(lostConnection))
-    // Exit code 127 means that a program is missing. The user will install it, which may change the search path, and
-    // only a new connection gets the new path. But agents often try programs that do not exist. So for a command of an
-    // agent, a recent connection is kept.
+    // Exit code 127 means that a program is missing. If the user installs the program, only a new connection finds it,
+    // so do not use this one again. But agents often try programs that do not exist. So after a command of an agent, a
+    // recent connection is kept.
     if (code === 127 && !(isAttached && Date.now() - connection.since < MIN_RENEWAL_MS)) forget(connection)
     if (isAttached) shell.end()
     else releaseShell(connection, shell)

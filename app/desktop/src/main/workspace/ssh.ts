@@ -81,8 +81,8 @@ export function startAttachedCommand(
 }
 
 /** Shell code that runs a command line in bash. Agents write for bash, and the `sh` of a host is often another shell.
- * `SHLVL=1` keeps bash from reading `.bashrc`, as it otherwise does over SSH: its variables are already set, and some
- * of these files start another shell or print text. */
+ * Over SSH, bash would read `.bashrc`, which may start another shell or print text. `SHLVL=1` prevents that. The
+ * variables from `.bashrc` are already set. */
 const userShell = '{ export SHLVL=1; exec "$(command -v bash || command -v sh)" -c "$1"; }'
 
 /** Returns the message for a failed SSH command: advice if the connection failed, otherwise what the command has

@@ -15,8 +15,8 @@ import type { LocatedPath } from '../location.ts'
 import { backUpWorktree } from './backup.ts'
 import { requireTaskWorktreePath } from './task-worktree.ts'
 
-/** Aborts the paused operation, for example a rebase that stopped at conflicts. That restores the branch. The current
- * files are saved under a backup ref first. */
+/** Aborts the paused operation, for example a rebase that stopped at conflicts, and thereby restores the branch. Saves
+ * the current files under a backup ref first. */
 export function abortGitOperation({ taskBinding }: TaskWorkspaceRequest): Promise<GitOperationResult> {
   let operationState: GitOperationState | undefined
   const describe = (_: unknown, message: string) => ({
@@ -42,9 +42,9 @@ export function abortGitOperation({ taskBinding }: TaskWorkspaceRequest): Promis
   })
 }
 
-/** Prepares the abort of an operation whose checkout Git has not finished. The new files that Git has already
- * written are untracked, and the abort would leave them behind. So they are added to the index. A file that the user
- * has changed since then differs from `target`, and is left alone. */
+/** Prepares the abort of an operation that failed during its checkout. Adds the new files that Git has already written
+ * to the index. Otherwise they would be untracked, and remain after the abort. Skips files that the user has changed
+ * since then. */
 async function trackArrivedFiles(worktree: LocatedPath, target = 'HEAD'): Promise<void> {
   await gitChangeAt(worktree, ['reset', '--quiet'])
   const raw = ['--raw', '-z', '--no-renames', '--no-abbrev', '--diff-filter=A']

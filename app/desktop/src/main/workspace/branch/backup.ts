@@ -27,9 +27,9 @@ const backUpScript = `export GIT_AUTHOR_NAME=Quillmere GIT_AUTHOR_EMAIL=backup@l
   commit=$(git commit-tree -p "$parent" -m Worktree "$tree") &&
   git update-ref "$1" "$commit"`
 
-/** Saves HEAD under a backup ref. Commits on top of it contain the staged files and all tracked files of the worktree.
- * `target` is the commit to which the worktree is about to change: untracked files at paths that it contains are
- * saved, too, because Git before 2.34 overwrites them. Returns the backup ref. */
+/** Saves HEAD, the staged files and all tracked files of a worktree under a backup ref, and returns the ref. `target`
+ * is the commit that will be checked out next. Untracked files at paths that `target` contains are saved, too, because
+ * Git before 2.34 overwrites them. */
 export async function backUpWorktree(
   worktree: LocatedPath,
   taskId: string | undefined,

@@ -8,8 +8,8 @@ import type { LocatedPath } from '../location.ts'
 import { backUpHead } from './backup.ts'
 import { commitStaged } from './commit-staged.ts'
 
-/** Continues a paused operation. If it stopped at a commit, the staged changes are committed with the message of that
- * commit. */
+/** Continues a paused operation. If the operation stopped at a commit, the staged changes are committed with that
+ * commit's message. */
 export async function continueOperation(
   worktree: LocatedPath,
   taskId: string | undefined,
@@ -44,9 +44,9 @@ export async function continueOperation(
   }
 }
 
-/** True if `--continue` works although nothing is staged. Otherwise the commit at which the operation stopped has
- * become empty, and Git requires `--skip`. A patch that did not apply (`git am`) is never skipped here: only the user
- * may decide to drop it. */
+/** True if `--continue` works although nothing is staged. Git requires `--skip` if the commit at which the operation
+ * stopped has become empty. A patch that did not apply (`git am`) is never skipped: only the user may decide to drop
+ * it. */
 const leavesOutNothing = ({ kind, command, target, message }: GitOperationState) =>
   command === 'am' || (kind === 'rebase' ? message !== undefined : target === undefined)
 

@@ -13,9 +13,9 @@ import { changedSubmodules, submoduleArgs, updateSubmodules } from './submodules
 
 /** How a detached HEAD relates to a branch. */
 interface Detached {
-  /** True if the branch can be moved to HEAD. Each commit of HEAD that the branch lacks must have been made in this
-   * worktree, on top of the branch. The commit must not be in another branch or tag, or it would be pushed with this
-   * task. And it must not have been removed from the branch earlier. */
+  /** True if the branch can be moved forward to HEAD. The commits that the branch lacks must have been made in this
+   * worktree, and must never have been removed from the branch. No other branch or tag may contain them: another
+   * branch's commits must not be pushed with this task. */
   isOnTop: boolean
   /** True if another branch, a remote branch or a tag contains HEAD. Then no commit is lost when the worktree checks
    * out its branch again. */
@@ -49,7 +49,7 @@ export async function inspectDetachedHead(
   }
 }
 
-/** Lists the commits of HEAD that the branch `$1` has never contained, according to its reflog. */
+/** Shell script that lists the commits of HEAD that the branch `$1` has never contained, according to its reflog. */
 const neverHeldScript = `{ echo "^$1"; git log -g --format=^%H "$1" --; } |
   git rev-list --ignore-missing --stdin HEAD`
 

@@ -57,10 +57,9 @@ export async function assertCleanWorktreeForSync(
   }
 }
 
-/** Returns the task's branch if HEAD is detached and the branch can be checked out again without losing anything.
- * Nothing is lost if all new commits were made in this worktree on top of the branch, or if the worktree has no
- * changes and another ref contains its commit. Otherwise fails. Returns undefined if the branch is checked out
- * already. */
+/** Returns the task's branch if HEAD is detached and the branch can be checked out again without any loss. That is
+ * possible if the new commits can be moved to the branch, or if the worktree has no changes and another ref contains
+ * HEAD. Otherwise fails. Returns undefined if the branch is checked out already. */
 export async function branchToReturnTo(
   worktree: LocatedPath,
   { status, paused }: { status: WorktreeStatus; paused?: GitOperationState },
@@ -102,7 +101,8 @@ export async function moveCleanWorktree(
         await restoreFiles(worktree, status, target)
       }
       // `rebase --abort` would reset every file, including those that the user has changed meanwhile, so use `--quit`.
-      // It must come after `restoreFiles`: if the user committed between the two, the commit would revert the branch.
+      // Restore the files before that. Otherwise the user could commit files that are not restored yet, and the commit
+      // would revert the branch.
       if (paused) await gitChangeAt(worktree, ['rebase', '--quit'])
     } catch {
       const reason = failureText(error, 'Git failed.')

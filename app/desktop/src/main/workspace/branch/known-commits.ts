@@ -5,8 +5,8 @@ import { shellScriptArgs } from '../git/run.ts'
 import type { LocatedPath } from '../location.ts'
 import { safeGitRefSegment } from './plans.ts'
 
-/** Where the commits of a task come from, as read from Git's reflogs (its records of where each branch has been).
- * Stored for each task, because reflogs expire after some weeks. */
+/** Which commits a task has made, and which it has taken over from origin. Read from Git's reflogs, and stored for each
+ * task, because reflogs expire after some weeks. */
 export interface KnownCommits {
   /** IDs of the commits that were made in the task's worktree, by the user or an agent. */
   made: ReadonlySet<string>
@@ -15,7 +15,7 @@ export interface KnownCommits {
   taken: string[]
   /** Names of the branches of origin that the task's branch started from or was synced with. */
   syncedBranches: string[]
-  /** Returns the commits at which a local branch has been while it was checked out in the task's worktree. */
+  /** Returns the commits to which a local branch has pointed while it was checked out in the task's worktree. */
   heldBy: (branch: string) => string[]
 }
 
@@ -23,10 +23,10 @@ export interface KnownCommits {
  * is the task's ID. */
 export const commitsFile = '$(git rev-parse --git-common-dir)/quillmere/commits/$1'
 
-/** Shell script that finds out from Git's reflogs where commits come from. It adds the result to the task's file and
- * prints the whole file. If the file is not writable, the script only prints. Fast-forwards are left out, since they
- * create no commit. The branch of origin is recorded only if HEAD has a reflog: without one, nobody can tell which
- * commits were made in this worktree. The script has no backslashes, because Git for Windows changes them. */
+/** Shell script that adds the data of `KnownCommits` to the task's file, and prints the whole file. The data comes from
+ * Git's reflogs. If the file is not writable, the script only prints. Fast-forwards are left out, since they create no
+ * commit. The branch of origin is left out if HEAD has no reflog, because the commits made in this worktree are unknown
+ * then. The script has no backslashes, because Git for Windows changes them. */
 const script = `export LC_ALL=C
   file=${commitsFile}
   lines=$({
@@ -43,7 +43,7 @@ const script = `export LC_ALL=C
   { mkdir -p "\${file%/*}" && echo "$lines" > "$file.$$" && mv "$file.$$" "$file"; } 2>/dev/null
   echo "$lines"`
 
-/** Reads where the commits of a task come from. Call this before a push, and before a fetch updates the branch of
+/** Reads which commits a task has made or taken over. Call this before a push, and before a fetch updates the branch of
  * origin: after the fetch, Git no longer knows from which commit of that branch the task started. */
 export async function knownCommits(
   worktree: LocatedPath,
@@ -70,8 +70,8 @@ interface Commit extends GitCommitSummary {
 /** Git arguments that list all commits of a range, newest first. `ownCommits` parses their output. */
 export const commitsArgs = (range: string) => ['log', '--format=%H%x09%P%x09%h%x09%s', range, '--']
 
-/** Splits the commits that the task's branch has and its target on origin lacks. `own` are the task's own commits.
- * `leftOut` were once on the target and have been removed from it since, for example by a force push. */
+/** Sorts the commits that are on the task's branch but not on its target branch. `own` are the task's own commits.
+ * `leftOut` are commits that have been removed from the target, for example by a force push. */
 export function ownCommits(output: string, known: KnownCommits, forkPoint: string) {
   const commits = output
     .split('\n')
@@ -94,8 +94,8 @@ export function ownCommits(output: string, known: KnownCommits, forkPoint: strin
   return { own, leftOut: commits.filter((commit) => !isOwn(commit)), ownBase: baseOf(own, commits[0]) }
 }
 
-/** Returns the parent of the oldest commit in `row` (newest first). Returns undefined if `row` does not consist of
- * the newest commits of the branch without a gap. */
+/** Returns the parent of the oldest commit in `row`, a list of commits with the newest first. Returns undefined unless
+ * `row` consists of the newest commits of the branch, without a gap. */
 function baseOf(row: Commit[], head: Commit | undefined): string | undefined {
   const [first] = row
   if (!first) return head?.id

@@ -6,8 +6,9 @@ import { runJob } from '../worktree-jobs.ts'
 
 export type ReportOperation = (changes: Partial<TaskOperation>) => void
 
-/** Runs a Git operation as a job, which locks the worktree: no agent and no other operation can use it meanwhile.
- * With the access "reads", others can use the worktree. The page shows the steps that the operation reports. */
+/** Runs a Git operation as a job. The job locks the worktree, so that no agent and no other operation can use it
+ * meanwhile. With the access "reads", the worktree is not locked. The page shows the steps that the operation
+ * reports. */
 export const onBranch =
   <Input extends TaskWorkspaceRequest, Result extends NonNullable<GitJob['result']>>(
     work: (input: Input, report: ReportOperation) => Promise<Result>,

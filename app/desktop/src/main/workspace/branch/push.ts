@@ -39,8 +39,8 @@ interface PreparedPush {
   push: (option: string) => Promise<string | undefined>
 }
 
-/** Signs the commits of a local branch, and returns what a push to a branch of origin would add there. Fails if a
- * commit refers to submodule commits that other users could not get. */
+/** Prepares a push of a local branch: signs its commits, and returns what the push would add to the branch of origin.
+ * Fails if a commit refers to submodule commits that other users could not get. */
 export async function preparePush(
   worktree: LocatedPath,
   taskBinding: TaskWorkspaceBinding | undefined,
@@ -50,8 +50,8 @@ export async function preparePush(
   await signCommits(worktree, taskBinding?.taskId, branch)
   // Push the branch itself: HEAD may change meanwhile.
   const source = `refs/heads/${from}`
-  // Store which commits are the task's own. If they are rewritten after the push, a later sync still recognises the
-  // pushed versions as the task's own.
+  // Store which commits the task has made. If they are rewritten after the push, a later sync must still recognise the
+  // old versions on origin as the task's own.
   const remembered = knownCommits(worktree, taskBinding?.taskId, branch)
   const settings = '^(push[.]recursesubmodules|submodule[.]recurse)$'
   const [pointers = '', recursion = '', commits, count, targetHead = '', head, id = ''] = await gitQueryAll(

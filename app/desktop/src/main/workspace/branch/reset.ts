@@ -35,9 +35,9 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
         )
       await assertNoOpenFiles(worktree, [...filesOf(before), ...before.unchanged], 'reset')
 
-      // Add untracked files to the index, so that `git reset` deletes them. If the reset fails early, they are still
-      // there. Two kinds of files are never deleted: those that are ignored only because of an uncommitted change of
-      // `.gitignore`, and those that were removed from the index but not from the disk.
+      // Add untracked files to the index, so that `git reset` deletes them. If the reset fails early, no file has been
+      // deleted yet. Two kinds of files are never deleted: those that are ignored only because of an uncommitted change
+      // of `.gitignore`, and those that were removed from the index but not from the disk.
       pushStep('info', 'Removing untracked files...', 'creating-worktree')
       const repositories = changedFiles.filter(({ path }) => path.endsWith('/'))
       const others = repositories.map(({ path }) => `:(exclude,literal)${path}`)

@@ -54,9 +54,9 @@ export async function runPush(
   return ''
 }
 
-/** Detects that the computer has slept, since the connection may be dead after that. Then calls `ask` repeatedly
- * until it returns true: the push has arrived. Without a sleep, the push may take as long as it needs: a hook may be
- * running the user's tests. */
+/** Detects that the computer has slept, since the connection may be dead after that. Then calls `ask` repeatedly, and
+ * resolves to true when `ask` finds the pushed commit on origin. Without a sleep, the push has no time limit: a hook
+ * may be running the user's tests. */
 async function whenSlept(ended: AbortSignal, ask: () => Promise<boolean>): Promise<boolean> {
   for (let hasSlept = false; ; ) {
     const begun = Date.now()

@@ -9,9 +9,9 @@ import { backUpHead } from './backup.ts'
 import { commitsFile, knownCommits } from './known-commits.ts'
 import { safeGitRefSegment } from './plans.ts'
 
-/** If the user's Git is set up to sign commits, signs those that origin lacks: agents have no signing keys, so their
- * commits are unsigned. Signing replaces a commit and all later ones. If other people's commits or merges are among
- * these, nothing is signed. */
+/** Signs the commits that origin lacks, if the user's Git is set up to sign commits. Agents have no signing keys, so
+ * their commits are unsigned. Signing replaces a commit and all later ones. If that would replace merges or other
+ * people's commits, nothing is signed. */
 export async function signCommits(
   worktree: LocatedPath,
   taskId: string | undefined,

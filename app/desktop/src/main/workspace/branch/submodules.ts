@@ -25,10 +25,10 @@ export const changedSubmodules = (output = ''): ChangedSubmodules =>
     parseStatus(output).entries.flatMap(({ path, submodule }) => (submodule ? [[path, submodule]] : [])),
   )
 
-/** Checks out the submodule commits that the branch records now. Call this after an operation has changed the
- * branch. Otherwise the old submodule commits would look like changes of the user, and the next commit would undo a
- * colleague's update. Two kinds of submodules are left alone: those that are not checked out, and those that were at
- * another commit than the recorded one before the operation (`before`). */
+/** Checks out the submodule commits that the branch records. Call this after an operation has changed the branch.
+ * Otherwise the next commit would include the old submodule commits, and undo a colleague's update. Skips submodules
+ * that are not checked out, and those that were at another commit than the recorded one before the operation
+ * (`before`). */
 export async function updateSubmodules(worktree: LocatedPath, before: ChangedSubmodules): Promise<void> {
   try {
     const now = changedSubmodules((await gitQuery(worktree, submoduleArgs)).stdout)
@@ -51,9 +51,9 @@ export async function updateSubmodules(worktree: LocatedPath, before: ChangedSub
   }
 }
 
-/** Checks out in a new worktree the submodules that the user's checkout has. Copies their Git objects from the
- * checkout, because agents have no login for private submodules. Do not call this for an older worktree: if commits
- * were made in a submodule there, the update would check out another commit. */
+/** Checks out the same submodules in a new worktree as in the user's checkout. Copies their Git objects from the
+ * checkout, because agents have no login for private submodules. Do not call this for an older worktree: a submodule
+ * with new commits would be set back to the recorded commit. */
 export async function checkOutSubmodules(checkout: LocatedPath, worktree: LocatedPath): Promise<void> {
   const [found = ''] = await gitQueryAll(checkout, [populatedArgs])
   for (const line of found.split('\n').filter(Boolean)) {

@@ -22,8 +22,8 @@ export async function requireTaskWorktreePath(
   return worktree
 }
 
-/** Adds details to the error of a Git operation. If the operation left a paused rebase or merge, the result contains
- * the state of that, so that the page can show the conflicts. Nothing is read if the SSH host no longer responds. */
+/** Adds details to the error of a Git operation. If the operation stopped at conflicts, adds its state, so that the
+ * page can show the conflicts. Nothing is read if the SSH host no longer responds. */
 export async function describeConflicts(
   error: unknown,
   text: string,

@@ -31,8 +31,8 @@ const maxImagePreviewBytes = 12 * 1024 ** 2
 const here = { kind: 'local' } as const
 const localOnly = 'Files panel is available for local workspaces first.'
 
-/** Error for a file that cannot be shown. The response to the page includes `known`, which has the file's path and,
- * if they were determined, its size and whether it is binary. */
+/** Error for a file that cannot be shown. The response to the page includes `known`: the file's path and, if
+ * determined, its size and whether it is binary. */
 class PreviewError extends Error {
   readonly known: { absolutePath: string; filePath: string; sizeBytes?: number; binary?: boolean }
   constructor(message: string, path: ContainedPath, more: { sizeBytes?: number; binary?: boolean } = {}) {

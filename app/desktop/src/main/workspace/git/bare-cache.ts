@@ -33,8 +33,8 @@ export async function updateBareCache(path: string, repositoryUrl: string): Prom
   await runExclusive(path, () => fetchBranches(path, repositoryUrl))
 }
 
-/** Creates the cache if it does not exist. Fetches only if the cache has no branches yet: callers accept old ones,
- * so they need not wait for a fetch in progress. */
+/** Creates the cache if it does not exist. Fetches only if the cache has no branches yet: callers accept outdated
+ * branches, so they need not wait for a fetch in progress. */
 export async function ensureBareCache(path: string, repositoryUrl: string): Promise<void> {
   await layOut(path, repositoryUrl)
   if (await holdsBranches(path)) return

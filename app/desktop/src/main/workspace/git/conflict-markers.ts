@@ -17,10 +17,9 @@ const conflictArgs = [
   ],
 ]
 
-/** Corrects the status of files that had conflicts. Git counts a conflict as resolved once its file is staged. Here a
- * text file counts as conflicted as long as it contains conflict markers, and as resolved when it has none. Files for
- * which Git writes no markers, such as images, keep Git's status. Only for use while a rebase, merge or other
- * operation is paused. */
+/** Corrects the status of files that had conflicts. A text file counts as conflicted as long as it contains conflict
+ * markers, while Git counts it as resolved once it is staged. Files without conflict markers, such as images, keep
+ * Git's status. Call this only while a rebase, merge or other operation is paused. */
 export async function withConflictMarkers(
   worktree: LocatedPath,
   status: WorktreeStatus,

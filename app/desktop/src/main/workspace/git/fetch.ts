@@ -35,9 +35,9 @@ export async function fetchAllRefs(checkout: LocatedPath, options: GitOptions = 
   if (failures.length > 0) throw failures[0]
 }
 
-/** Fetches one branch of origin, or all branches for "*". The user's Git settings may exclude the branch from
- * fetches: it is fetched all the same. Resolves to false if origin does not have the branch, or there is no origin.
- * Fails if origin cannot be reached, since it may have the branch. */
+/** Fetches one branch of origin, or all branches for "*", even those that the user's Git settings exclude from fetches.
+ * Resolves to false if origin does not have the branch, or there is no origin. Fails if origin cannot be reached, since
+ * it may have the branch. */
 export const fetchOriginBranch = (checkout: LocatedPath, branch: string): Promise<boolean> =>
   fetchRefs(checkout, 'origin', [`+refs/heads/${branch}:refs/remotes/origin/${branch}`]).then(
     () => true,
@@ -48,9 +48,8 @@ export const fetchOriginBranch = (checkout: LocatedPath, branch: string): Promis
     },
   )
 
-/** Fetches the given refspecs instead of those in the user's Git settings. With `--prune`, Git deletes every local
- * ref that a refspec covers and the remote lacks. If the user's refspecs cover tags, notes or local branches, those
- * that were never pushed would be lost. */
+/** Fetches the given refspecs instead of those in the user's Git settings. These may cover tags, notes or local
+ * branches. `--prune` would delete all of them that the remote lacks, even if they were never pushed. */
 async function fetchRefs(
   checkout: LocatedPath,
   remote: string,

@@ -44,8 +44,8 @@ export async function getTaskGitInfo(input: TaskGitInfoRequest): Promise<TaskGit
   const { repositoryUrl } = input
   const originMismatch = repositoryUrl && (await checkOriginMismatch(worktree, repositoryUrl, look.settings))
   const { stoppedPush } = look
-  // `stoppedPush` is a Sync & Push that stopped at conflicts. If another branch is checked out now, HEAD is not the
-  // commit that it was to push.
+  // Ignore a stopped push (a Sync & Push that stopped at conflicts) if another branch is checked out now: HEAD is then
+  // not the commit to push.
   const isOnBranch = !look.paused && look.status?.branch === stoppedPush?.branch
   const pushTarget = isOnBranch && stoppedPush && (await pendingTarget(worktree, stoppedPush))
   const isDetached = look.status?.head && !look.status.branch && !look.paused
@@ -154,9 +154,9 @@ function targetRef(targetBranch: string): Target {
   return { name, remote, best: `refs/remotes/${remote ? name : `origin/${plainBranchName(name)}`}` }
 }
 
-/** Counts the commits ahead and behind if the count in `getTaskGitInfo` failed, or if `tip` is not HEAD. Looks for
- * the target under its other names. Fails if the target exists and Git still cannot count, for example before the first
- * commit. */
+/** Counts the commits ahead and behind if the count in `getTaskGitInfo` failed, or if `tip` is not HEAD. Also finds a
+ * target that exists only as a local branch or another ref. Fails if the target exists and Git still cannot count, for
+ * example before the first commit. */
 async function countAgainstOtherRefs(worktree: LocatedPath, { name, remote, best }: Target, tip: string) {
   const ref = remote ? best : await resolveOptionalBaseRef(worktree, name)
   if (!ref || (remote && !(await resolvePreparedRef(worktree, ref))))

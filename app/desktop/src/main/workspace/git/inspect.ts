@@ -82,17 +82,17 @@ async function findTopLevel(worktree: LocatedPath): Promise<string | undefined> 
     return (await gitQuery(worktree, whereArgs)).stdout
   } catch (error) {
     if (failureOf(error).kind === 'no-repository') return undefined
-    // If the worktree's folder is missing, return undefined. Git may have failed with any error in this case: it runs
-    // in the parent folder, and does not even start if that is missing, too.
+    // If the worktree's folder is missing, return undefined, whatever the error is. Git runs in the parent folder, and
+    // does not even start if the parent folder is missing, too.
     if (isUnreachable(error) || (await createWorkspaceExecutor(worktree.location).isThere(worktree.path)))
       throw error
     return undefined
   }
 }
 
-/** Runs Git commands that only read, and reads the files in which Git stores a paused operation. On this machine they
- * run in parallel. On an SSH host they use one connection. Returns undefined if the worktree does not exist. Fails if
- * that cannot be determined. */
+/** Runs read-only Git commands, and reads the files in which Git stores a paused operation. On this machine they run in
+ * parallel. On an SSH host they use one connection. Returns undefined if the worktree does not exist. Fails if that
+ * cannot be determined. */
 async function queryWorktree(worktree: LocatedPath, commands: string[][]) {
   const { location, path } = worktree
   const questions = [whereArgs, ...commands]
@@ -108,7 +108,7 @@ async function queryWorktree(worktree: LocatedPath, commands: string[][]) {
   return { answers, files: remote ? parsePausedFiles(pausedText ?? '') : await readPausedFiles(found.gitDir) }
 }
 
-/** Reads the state of a worktree. `commands` are additional Git commands that only read: their output is in `answers`.
+/** Reads the state of a worktree. `commands` are additional read-only Git commands: their output is in `answers`.
  * Returns undefined if the worktree does not exist. */
 export async function inspectWorktree(
   worktree: LocatedPath,
@@ -168,9 +168,9 @@ export async function readWorktree(
   return { ...found, status: found.status ?? parseStatus((await gitQuery(worktree, statusArgs)).stdout) }
 }
 
-/** Like `readWorktree`, but leaves out Git LFS files that were written again with the same content. To compare them,
- * Git has to run the LFS filter, which stores a copy of each file that it reads. So the filter runs only if there are
- * no other changes. */
+/** Like `readWorktree`, but leaves out Git LFS files that were rewritten with the same content. Only the LFS filter can
+ * compare them, and the filter stores a copy of each file that it reads. So the filter runs only if there are no other
+ * changes. */
 export async function readWorktreeRefreshed(
   worktree: LocatedPath,
   commands?: string[][],

@@ -103,8 +103,8 @@ async function listLateCommits(
   return late
 }
 
-/** Estimates when commits arrived on a branch between two saved heads: halfway, but at most 12 hours before the later
- * one. If a user requests a summary of the past day every day at about the same hour, each commit is in exactly one
+/** Estimates when commits arrived on a branch between two saved heads: halfway between them, but at most 12 hours
+ * before the later one. So if a user requests a summary of the past day once a day, each commit is in exactly one
  * summary. After a longer pause, the commits are in the next summary. */
 const arrivalTime = (before: number, after: number): string =>
   new Date(after - Math.min((after - before) / 2, 12 * 3_600_000)).toISOString()

@@ -43,8 +43,8 @@ export async function findOriginMismatch(
   return isSame ? undefined : origin
 }
 
-/** For each worktree without a mismatch: the project's address and the repository's Git settings at the last check.
- * Until one of them changes, origin need not be checked again. */
+/** Earlier checks that found no mismatch: for each worktree, the project's address and the repository's Git settings at
+ * that time. Until one of them changes, origin need not be checked again. */
 const unquestioned = new Map<string, string>()
 
 /** Cached version of `findOriginMismatch`, for frequent checks. Runs Git only if the repository's settings have changed

@@ -18,7 +18,7 @@ const patchesMark = 'rebase-apply/applying'
 /** File that lists the remaining commits of a cherry-pick or revert. If the user resolves a conflict and commits in
  * a terminal, only this file shows that the operation is still in progress. */
 const restOfSequence = 'sequencer/todo'
-/** File with the details of a Sync & Push that stopped at conflicts. See `StoppedPush`. */
+/** Possible paths of the repository's settings file, relative to the Git directory. The second one is for worktrees. */
 const stoppedPushFile = 'quillmere-stopped-push'
 /** The repository's settings file, relative to the Git directory of the checkout, and to that of a worktree. */
 const settingsFiles = ['config', '../../config']

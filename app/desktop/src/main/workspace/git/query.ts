@@ -4,8 +4,8 @@ import { shellQuoteForRemoteCommand } from '../shell-quote.ts'
 import { runSshScript } from '../ssh.ts'
 import { type GitOptions, gitAt, gitQuery, readingOptions } from './run.ts'
 
-/** Runs Git commands that only read. Returns the output of each, or undefined for a command that failed. On this
- * machine they run in parallel. On an SSH host they use one connection. */
+/** Runs read-only Git commands. Returns the output of each, or undefined for a command that failed. On this machine
+ * they run in parallel. On an SSH host they use one connection. */
 export function gitQueryAll(
   checkout: LocatedPath,
   commands: readonly string[][],
@@ -45,9 +45,8 @@ export async function runGitInOrder(
   }
 }
 
-/** Runs shell scripts that only read on an SSH host, one after the other. They are sent together, since each round
- * trip takes time. Returns the output of each, or undefined for a script that failed. Fails if the host does not
- * respond. */
+/** Runs read-only shell scripts on an SSH host, one after the other. They are sent together, since each round trip
+ * takes time. Returns the output of each, or undefined for a script that failed. Fails if the host does not respond. */
 export async function askHost(target: string, scripts: readonly string[]): Promise<(string | undefined)[]> {
   const marker = randomUUID()
   const sections = scripts.map(

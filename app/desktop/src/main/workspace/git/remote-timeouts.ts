@@ -11,15 +11,15 @@ const remoteCommands =
   'clone fetch ls-remote push submodule merge rebase reset worktree checkout-index'.split(' ')
 
 /** Returns the arguments before the name of a command that contacts a remote, for example `-C <folder>`. They determine
- * which Git settings apply. Returns undefined for other commands. If an argument only looks like such a name, the cost
- * is one extra `git config`. */
+ * which Git settings apply. Returns undefined for other commands. If another argument, such as a branch, has the name
+ * of a command, the only cost is one extra `git config`. */
 export function argsBeforeRemoteCommand(args: string[]): string[] | undefined {
   const at = args.findIndex((word) => remoteCommands.includes(word))
   return at < 0 ? undefined : args.slice(0, at)
 }
 
 /** Finds speed limits in the user's Git settings, including those for a single server. If there are any, the
- * environment variables must not be set, because Git prefers them to all settings. */
+ * application must not set its own limits: they are environment variables, which Git prefers to all settings. */
 const ownHttpLimits = '^http[.](.+[.])?lowspeed'
 
 /** SSH options that end a dead connection. They are appended to the user's own options, which take precedence: `ssh`

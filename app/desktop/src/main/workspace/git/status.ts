@@ -32,14 +32,14 @@ export type LineCounts = ReadonlyMap<string, LineCount>
 interface LineCount {
   additions: number
   deletions: number
-  /** True for a Git LFS file that was written again. Whether its content has changed is unknown: only the LFS filter
-   * could compare it. */
+  /** True for a Git LFS file that was rewritten on disk. Whether its content has changed is unknown: only the LFS
+   * filter could compare it. */
   isUncompared?: true
 }
 
 /** Git options that turn off the Git LFS filter. To compare a file, the filter stores a copy of it that is never
- * deleted. Without the filter, every LFS file that was written again seems changed: Git compares it with its
- * pointer. */
+ * deleted. Without the filter, Git compares an LFS file that was rewritten on disk with its pointer, so the file always
+ * seems changed. */
 export const withoutLfs = ['process=', 'clean=', 'required=false'].flatMap((set) => [
   '-c',
   `filter.lfs.${set}`,
@@ -61,7 +61,7 @@ export const numstatArgs = [...withoutLfs, 'diff', '--numstat', '-z', '--find-re
 /** Git arguments that list all Git LFS files without reading them. */
 export const lfsFilesArgs = ['ls-files', '--full-name', '-z', '--', ':(attr:filter=lfs)']
 /** Git arguments that list the Git LFS files whose size or modification time has changed. Git runs the slow LFS filter
- * only for files written in the second in which it last updated the index. */
+ * only for files that were written in the same second as the index. */
 export const changedLfsArgs = ['diff-files', '--name-only', '-z', '--', ':(attr:filter=lfs)']
 
 /** Number of fields before the path in a line of `git status`, by the type of the line. */
@@ -150,9 +150,9 @@ export const parseRawDiff = (output: string): { path: string; from?: string; cod
     ([, code = 'R', from, path]) => ({ path: path!, from, code }),
   )
 
-/** Corrects the line counts of Git LFS files. `seeming` has all LFS files that `git diff` lists as changed, because
- * it runs without the LFS filter. Those that were really written again are in `changed`, and are listed without a
- * count. The others are removed from the counts. */
+/** Corrects the line counts of Git LFS files. `seeming` are the LFS files that `git diff` lists as changed, because it
+ * runs without the LFS filter. Those in `changed` were really rewritten on disk, and are listed without a count. The
+ * others are removed from the counts. */
 export function withLfs(counts: LineCounts, seeming: string[], changed: string): LineCounts {
   const all = new Map(counts)
   for (const path of seeming) all.delete(path)

@@ -18,7 +18,7 @@ import {
 import { pushStep, stoppable } from './steps.ts'
 
 /** Fails if the SSH host of a workspace cannot be reached. Also writes a README into the local placeholder folder of a
- * remote workspace, which says where the files really are. */
+ * remote workspace. The README says where the files really are. */
 export async function ensureWorkspaceAvailable(location: WorkspaceLocation): Promise<void> {
   const normal = normalizeWorkspaceLocation(location)
   if (normal.kind === 'local') return
@@ -69,7 +69,7 @@ export async function ensureRepositoryToolDependencies(prepared: PreparedWorkspa
 }
 
 /** True if the repository uses Git LFS, according to `.gitattributes` in the checkout or in a commit. The file in the
- * checkout counts even if it is not committed yet, because the next commit would follow it. */
+ * checkout counts even if it is not committed yet, because Git already applies it to the next commit. */
 async function repositoryUsesGitLfs(prepared: PreparedWorkspace): Promise<boolean> {
   const { location, path } = prepared
   const file = workspacePathJoin(location, path, '.gitattributes')
@@ -88,8 +88,8 @@ export const attributesUseGitLfs = (text: string): boolean =>
 
 const SHELL_FOUND_NONE = 127
 
-/** Returns the version of a tool. Fails with `missingMessage` if it is not installed, and with its own error if it does
- * not run. */
+/** Returns the version of a tool. Fails with `missingMessage` if the tool is not installed, and with the tool's own
+ * error if it does not run. */
 async function assertToolAvailable(
   location: WorkspaceLocation,
   command: string,

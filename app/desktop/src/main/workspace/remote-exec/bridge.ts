@@ -32,8 +32,8 @@ export interface RemoteExecBridge {
   socketPath: string
   target: string
   token: string
-  /** Stops the bridge, so that new commands are refused. A running command ends when the program that started it exits.
-   * If such a program has exited already, this waits until its command has ended. */
+  /** Stops accepting new commands. A running command continues until the local program that started it exits. If that
+   * program has already exited, waits until the command has ended. */
   dispose(): Promise<void>
 }
 
@@ -79,7 +79,7 @@ export async function createRemoteExecBridge(input: {
     token,
     async dispose() {
       server.close()
-      // Programs that were ended a moment ago close their connections now. Wait for that, so that their commands are in
+      // If a program was ended a moment ago, its connection closes now. Wait for that, so that its command is in
       // `ending`.
       await nextRound()
       await Promise.all(context.ending)

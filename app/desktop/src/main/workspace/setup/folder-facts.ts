@@ -12,7 +12,8 @@ export interface WorktreeRecord {
   gitDir: string
   /** Path of the worktree. */
   path: string
-  /** Reason for which the worktree was locked (`git worktree lock`), possibly empty. Undefined if it is not locked. */
+  /** Reason that was given for locking the worktree (`git worktree lock`), possibly empty. Undefined if it is not
+   * locked. */
   locked?: string
   /** True if the `.git` file in the worktree's folder points to this record. */
   inUse: boolean

@@ -70,9 +70,9 @@ export async function configureWorktreeGitIdentity(
   }
 }
 
-/** Returns the changes of Git settings that allow each worktree to have its own settings
- * (`extensions.worktreeConfig`). From then on, Git applies all shared settings to every worktree. Some of them are only
- * right for the main checkout, such as `core.worktree`. These are moved to the main checkout's own settings. */
+/** Returns arguments for `git config` that allow each worktree to have its own settings (`extensions.worktreeConfig`).
+ * From then on, Git applies all shared settings to every worktree. Some of them are only right for the main checkout,
+ * such as `core.worktree`. These are moved to the main checkout's own settings. */
 async function allowingWorktreeSettings(
   checkout: LocatedPath,
   shared: string,

@@ -124,7 +124,7 @@ export async function readExistingRepository(checkout: LocatedPath, expectedUrl:
   })
   if (origin) throw new OriginMismatchError(origin, !prefix)
   const topLevel = normalizeResolvedWorkspacePath(location, path, top)
-  // Git prints the path `common` relative to the folder in which it runs, with all links resolved.
+  // Git prints the path `common` relative to the folder in which it runs. All links in that folder's path are resolved.
   const askedIn = workspacePathJoin(location, topLevel, prefix)
   const gitStorePath = normalizeResolvedWorkspacePath(location, askedIn, common)
   const isMain = samePath(location, gitDir.trim(), gitStorePath)
@@ -197,9 +197,9 @@ async function ensureWorktreesRoot(prepared: PreparedWorkspace): Promise<void> {
   )
 }
 
-/** Fails if the repository itself contains `.worktrees` as a symbolic link. Users may replace the folder by a link
- * to another disk. But a link that comes with the repository was made by somebody else. It could put a task's files
- * into a folder whose files the user's programs run. */
+/** Fails if the repository itself contains `.worktrees` as a symbolic link. Users may replace the folder by a link to
+ * another disk. But a link in the repository was made by somebody else. It could lead to a folder whose files are
+ * executed by the user's programs, and a task's files would be written there. */
 async function refuseTrackedLink(prepared: PreparedWorkspace): Promise<void> {
   const { stdout } = await gitQuery(prepared, ['ls-files', '--stage', '-z', '--', ':(icase).worktrees'])
   const [, hash, name] = /(?:^|\0)120000 (\w+) \d\t([^\0]+)/.exec(stdout) ?? []

@@ -97,8 +97,8 @@ interface MadeWorktree {
 }
 
 /** Creates a task's worktree. If several tasks of one repository are set up at once, they change the repository one
- * after the other. But they write their files in parallel, because that can take minutes, as can the user's
- * `post-checkout` hook. */
+ * after the other. But they write their files and run the user's `post-checkout` hook in parallel, because both can
+ * take minutes. */
 async function makeWorktree(input: WorkspaceSetupInput, location: WorkspaceLocation): Promise<MadeWorktree> {
   const { targetBranch, taskId, taskType, preferredLanguage } = input
   const earlier = orphanedSetupEnded(location, safePathSegment(taskId))
