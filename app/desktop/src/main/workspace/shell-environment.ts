@@ -129,8 +129,8 @@ export function environmentQuestion() {
   const mark = randomUUID()
   let printed = ''
   // The values may contain line breaks, and the shell's start-up files may print text before and after them. So NUL
-  // characters separate the values, and a random mark encloses them all. The command is so simple because it has to
-  // work in every shell.
+  // characters separate the values, and a random mark encloses them all. The command has to be simple enough for every
+  // shell.
   const command = `/usr/bin/awk 'BEGIN { printf "${mark}"; "umask" | getline mask; printf "file mode=%s%c", mask, 0; for (name in ENVIRON) printf "%s=%s%c", name, ENVIRON[name], 0; printf "${mark}" }'`
   const again = `/bin/sh -c '${startReplacement}' ${shellQuoteForRemoteCommand(command)} "$ZSH_VERSION" "$FISH_VERSION" "$BASH_VERSION"`
   return {

@@ -18,9 +18,9 @@ const patchesMark = 'rebase-apply/applying'
 /** File that lists the remaining commits of a cherry-pick or revert. If the user resolves a conflict and commits in
  * a terminal, only this file shows that the operation is still in progress. */
 const restOfSequence = 'sequencer/todo'
-/** Possible paths of the repository's settings file, relative to the Git directory. The second one is for worktrees. */
+/** File with the details of a Sync & Push that stopped at conflicts. See `StoppedPush`. */
 const stoppedPushFile = 'quillmere-stopped-push'
-/** The repository's settings file, relative to the Git directory of the checkout, and to that of a worktree. */
+/** Possible paths of the repository's settings file, relative to the Git directory. The second one is for worktrees. */
 const settingsFiles = ['config', '../../config']
 const names = [
   patchesMark,

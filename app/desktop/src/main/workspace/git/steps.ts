@@ -16,7 +16,7 @@ interface JobContext {
   /** Aborted when the user stops the operation. Ends only the commands that are marked with `stoppable`. Others run to
    * their end, because they move files or clean up. */
   signal?: AbortSignal
-  /** Called when the operation can be stopped, and when it no longer can. */
+  /** Called with true when the user can stop the operation, and with false when that is no longer possible. */
   onStoppable?: (isStoppable: boolean) => void
   /** Name of the operation and its details, which are logged with each step. */
   details?: StepDetails
