@@ -64,8 +64,8 @@ export async function claudeEnvironment(
   return { ...env, CLAUDE_ENV_FILE: bridge.pathFile }
 }
 
-/** Returns launch arguments for the environment of Codex's shell commands: they keep the search path that we have set,
- * and don't get the credential for the model. */
+/** Returns the launch arguments that define the environment of Codex's shell commands. The commands keep the search
+ * path that we have set, and don't get the credential for the model. */
 export function codexShellSettings(provider: SessionRuntime['provider'], isRemote: boolean): string[] {
   const settings: string[] = []
   const credential = provider === 'quillmere' || provider === 'custom' ? credentialVariables[provider] : ''

@@ -61,8 +61,8 @@ async function copyUserSettings(user: string, cwd: string): Promise<void> {
     ...(file.startsWith('AppData/Roaming/') ? [join(APPDATA, file.slice('AppData/Roaming/'.length))] : []),
   ]
   const gitCopy = join(XDG_CONFIG_HOME, 'git', 'config')
-  // Remove the copies that version 0.1.75 wrote into the agent's own files. Check the file, because that version is used
-  // again if a release is withdrawn.
+  // Remove the copies that version 0.1.75 wrote into the agent's own files. Look for them every time: users return to
+  // that version if a newer release is withdrawn.
   if (textOf(join(home, '.gitconfig')).startsWith(legacyGitCopyStart)) {
     const pip = () => withoutLogins(pipFiles.map(textOfUser).join('\n'))
     await Promise.all([
@@ -177,9 +177,9 @@ function pipSettings(): string {
   return [...sections.values()].flatMap((settings) => [...settings.values(), '']).join('\n')
 }
 
-/** Returns those of the user's Cargo settings that concern the download of packages, without lists and logins. Cargo
- * also reads the user's settings file itself if it is in a folder above the worktree, and would then join each list
- * with its copy. */
+/** Returns the user's Cargo settings for downloading packages, without logins and lists. Cargo joins the lists of
+ * all settings files that it reads. These may include the user's own file, if that is in a folder above the
+ * worktree, and its lists would then be doubled. */
 function cargoDownloads(text: string): string {
   const all = parse(text)
   const parts = ['source', 'registries', 'registry', 'http', 'net'].filter(

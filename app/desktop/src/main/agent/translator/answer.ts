@@ -57,8 +57,8 @@ export const truncationReasons: Record<string, TruncationReason | undefined> = {
 }
 
 /** Returns a translator for one answer of a model. `id` makes the IDs of the answer's parts unique in the
- * conversation. `estimate` returns the approximate number of tokens in the request, and is used if the service doesn't
- * report it. */
+ * conversation. `estimate` returns the approximate number of tokens in the request. It is called if the service
+ * doesn't report the number. */
 export function answerTranslator(tools: AgentTools, id: string, estimate = () => 0) {
   const calls: { id: string; name: string; args: string; index?: number; extra?: unknown }[] = []
   const splitThoughts = thoughtSplitter()

@@ -72,8 +72,8 @@ export abstract class AgentTurn {
       onWait: (idleTime) => this.#reportWaiting(idleTime),
       onStalled: (idleTime) => this.#reportStalled(idleTime),
       onWake: (sleepDriftMs) => {
-        // Log the sleep once for each of the two timers, the idle timeout and the wait notices. Neither counts the
-        // time asleep.
+        // Write one log entry for each timer that doesn't count the time asleep: the idle timeout and the wait
+        // notices.
         const { lastActivityReason } = this.clock
         for (const timer of ['idle_timeout', 'wait_notice'])
           host.log('info', `turn_${timer}_sleep_drift_detected`, { sleepDriftMs, lastActivityReason })
@@ -256,8 +256,8 @@ export abstract class AgentTurn {
 export class TurnRefusedError extends Error {
   /** HTTP status with which the model's service has rejected the request, if known. */
   readonly status: number | undefined
-  /** True if the agent has reported that the conversation is too long for the model. Undefined if it hasn't said: the
-   * message may still mean that. */
+  /** True if the agent has reported that the conversation is too long for the model. If undefined, only the text of
+   * the message can show that. */
   readonly isTooLong: boolean | undefined
   constructor(
     message: string,

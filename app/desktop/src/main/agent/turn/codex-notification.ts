@@ -78,9 +78,9 @@ function collabAgentToolCallReferences(item: Record<string, unknown>): SubagentR
   }))
 }
 
-/** Returns the state of a collaborator (an agent that another one has called) after a tool call that concerns it. This
- * is the state that Codex reports, or else the one that the tool leads to. If the tool has closed the collaborator, a
- * reported "running" is outdated and ignored. */
+/** Returns the state of a sub-agent after a tool call that concerns it. This is the state that Codex reports, or
+ * else the usual one after such a call. If the call has closed the sub-agent, a reported "running" is outdated and
+ * ignored. */
 function collabAgentKind(tool: unknown, callStatus: unknown, agentStatus: unknown): string | undefined {
   const [own] =
     Object.entries(agentKinds).find(([, words]) => words.includes(normalizeProtocolToken(agentStatus))) ?? []
