@@ -39,7 +39,7 @@ export class ClaudeProcess {
   /** Callbacks for the responses to our requests, by request ID. */
   readonly #questions = new Map<string, (answer: Fields) => void>()
   /** True if the agent has started working without a prompt and is being interrupted, because no turn can show the
-   * work. Its messages are ignored until the interruption. */
+   * work. Its messages are ignored until it has stopped. */
   #isUninvited = false
   #onResult = () => {}
 
@@ -67,8 +67,8 @@ export class ClaudeProcess {
     return this.#alarms.areSet
   }
 
-  /** Adds the alarms of a resumed conversation. Claude Code restores only its scheduled jobs (`jobs`), not a single
-   * wake-up. */
+  /** Adds the alarms of a resumed conversation. Claude Code restores only scheduled jobs (`jobs`), not one-time
+   * wake-ups. */
   takeUp(jobs: Fields[]): void {
     for (const job of jobs) this.#alarms.update(job)
   }

@@ -51,7 +51,7 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
   #known = { conversation: '', settings: '' }
   /** Time at which the process last became idle, in epoch milliseconds. */
   #restsSince = 0
-  /** True if the settings files had changed before the turn, but the process had to stay for its background
+  /** True if the settings files had changed before the turn, but the process had to keep running for its background
    * commands or a scheduled wake-up. The process is replaced as soon as possible. */
   #hasOldSettings = false
   /** The model and effort that the process uses now. */

@@ -70,8 +70,7 @@ interface ReconcilerOptions {
   /** Returns the main agent and all sub-agents that haven't ended. */
   agents: () => AgentRun[]
   server: Pick<CodexAppServer, 'request' | 'activity'>
-  /** Called when Codex has reported that all these agents have finished. Returns true if that ends the turn of the
-   * user's prompt. */
+  /** Called when Codex has reported that all agents of the turn have finished. Returns true if that ends the turn. */
   onEnded: (snapshots: CodexTurnProbeSnapshot[]) => boolean
   log: (level: 'debug' | 'warn', event: string, details: Record<string, unknown>) => void
 }

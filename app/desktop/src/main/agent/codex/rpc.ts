@@ -29,7 +29,7 @@ interface JsonRpcOwner {
   onMessage(message: JsonRpcMessage): void
   /** Called for a line that isn't a JSON object. */
   onUnreadable(line: string): void
-  /** Called for a response whose request is no longer pending. */
+  /** Called for a response that arrives too late, for example after the request's timeout. */
   onLateAnswer(id: number): void
   /** Logs each message that is sent, and errors in sending. */
   log(level: LogLevel, event: string, details: object): void

@@ -59,8 +59,8 @@ export class CodexAppServerSession extends AgentRuntimeSession<CodexTurn> {
   #server: CodexAppServer | undefined
   #images: GeneratedImages | undefined
   #threadFile = ''
-  /** State of the file with the saved conversation when the last turn ended. An idle Codex doesn't write to this file,
-   * so a change means that the user has continued the conversation elsewhere. */
+  /** Fingerprint of the file with the saved conversation when the last turn ended. An idle Codex doesn't write to
+   * this file, so a change means that the user has continued the conversation elsewhere. */
   #threadState: string | undefined
   /** IDs of the turns that are over. Notifications about them that arrive late are ignored, because they would affect
    * the next turn. */
@@ -210,7 +210,7 @@ export class CodexAppServerSession extends AgentRuntimeSession<CodexTurn> {
     }
   }
 
-  /** Assigns the conversation (`thread`) in Codex's response to this session. Returns false if the response
+  /** Connects this session to the conversation (`thread`) in Codex's response. Returns false if the response
    * contains none. */
   #useThread({ result }: JsonRpcMessage, event: string, message: string): boolean {
     const { id, path } = asRecord(asRecord(result).thread)

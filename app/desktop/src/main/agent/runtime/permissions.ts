@@ -29,9 +29,9 @@ export async function threadPermissions(
   downloads: string[] = [],
 ) {
   const folders = permissionMode === 'auto' ? await resolveAutoWritableRoots(cwd) : []
-  // Don't define a profile in two cases. On Windows, Codex refuses all shell commands if a writable folder is
-  // inside a read-only one. On other systems, Codex takes a path with `*`, `?`, `[` or `]` for a pattern, and
-  // a pattern can't make a folder writable.
+  // Don't define a profile in two cases. On Windows, Codex refuses all shell commands if a writable folder is inside
+  // a read-only one. On other systems, Codex treats a path with `*`, `?`, `[` or `]` as a pattern, and a pattern
+  // can't make a folder writable.
   if (
     folders.length === 0 ||
     process.platform === 'win32' ||

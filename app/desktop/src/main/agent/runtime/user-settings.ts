@@ -46,7 +46,7 @@ const gitSettings =
 const inOrder = createKeyedChain()
 
 /** Updates the copied settings in the agent's home directory. Calls for the same user run one after another. Git's
- * settings may depend on the folder, so Git is asked for those in `cwd`. */
+ * settings may depend on the working directory, so they are read in `cwd`. */
 export const syncUserSettings = (user: string, cwd: string): Promise<void> =>
   inOrder(user, () => copyUserSettings(user, cwd))
 
@@ -210,7 +210,7 @@ async function copiedGitSettings(cwd: string): Promise<string> {
   const kept = all.filter(
     ([, key = '', value = '']) => gitSettings.test(key) && !holdsLogin(key) && !holdsLogin(value),
   )
-  // Git looks for the global list of ignored files in the home directory, which is another one for agents. So name the
+  // Agents have another home directory, where Git wouldn't find the user's global list of ignored files. So name the
   // user's file explicitly.
   const ignored = ['', 'core.excludesfile', join(quillmereUserHomePath(), '.config', 'git', 'ignore')]
   return [ignored, ...kept].map(([, key = '', value = 'true']) => gitSetting(key, expandHome(value))).join('')

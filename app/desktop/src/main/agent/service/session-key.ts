@@ -8,8 +8,8 @@ const choice = [
   'codexHome',
 ] as const satisfies readonly (keyof SessionRuntime)[]
 
-/** These fields must be unchanged, too, unless the agent can switch models within a conversation, as Claude Code
- * can. */
+/** The saved conversation can be resumed only if these fields are unchanged, too. This doesn't apply to agents that
+ * can switch models within a conversation, such as Claude Code. */
 const modelChoice = [
   'model',
   'thinkingLevel',

@@ -141,7 +141,7 @@ export function answerTranslator(tools: AgentTools, id: string, estimate = () =>
       const extras = Object.fromEntries(calls.flatMap((call) => (call.extra ? [[call.id, call.extra]] : [])))
       const items = calls.map((call, index) => callItem(call, tools, `${id}_${index}`))
       // Put the extra data of tool calls into the field for encrypted reasoning. Codex doesn't read this field, but
-      // keeps it and sends it back with the next request.
+      // sends it back with the next request, for which the service needs the data.
       if (Object.keys(extras).length > 0)
         items.unshift({ ...textItem('reasoning', `extra_${id}`), encrypted_content: JSON.stringify(extras) })
       return [

@@ -24,8 +24,8 @@ export interface AgentTurnHost {
    * ended. */
   readonly isOwn: boolean
   log(level: LogLevel, event: string, details?: object): void
-  /** Logs that the agent has reported no progress for a while, in the separate log of long responses. Only Codex
-   * sessions have that log. */
+  /** Called when the agent has reported no progress for a while. Writes to the separate log of long responses,
+   * which only Codex sessions have. */
   reportIdleTime?(level: LogLevel, event: string, details: object): void
   /** Called when the turn is over, before its result is returned. The session can then run another turn. */
   onSettled(): void

@@ -12,8 +12,8 @@ const methodNames: Record<string, string> = {
 }
 export const itemMethodsUnderOtherNames: readonly string[] = Object.values(methodNames)
 
-/** Returns Quillmere's name for the method of a Codex notification. Only the methods in `methodNames` have another
- * name here. */
+/** Returns Quillmere's name for the method of a Codex notification. Methods that aren't in `methodNames` keep their
+ * name. */
 export const normalizeCodexMethod = (method: string): string => methodNames[method] ?? method
 
 const terminalMethods: Record<string, string> = {
