@@ -31,8 +31,8 @@ export function removeCopiedSettings(current: string, copied: string): string {
     return index < 0
   })
   if (!isMarked && kept.length === all.length) return current
-  // Return an empty text if only section names are left. Otherwise the file would still count as one that the agent
-  // has written.
+  // Return an empty text if only section names are left. Otherwise the rest would be taken for the agent's own
+  // settings.
   const isEmpty = kept.every(({ entry }) => entry.startsWith('['))
   return isEmpty ? '' : kept.map(({ entry }) => `${entry}\n`).join('')
 }
