@@ -218,9 +218,9 @@ const followChat: Follow<string> = (caller, conversationId, run) =>
     run,
   )
 
-/** Shows turns that an agent starts by itself, for example when a background command has ended. They are sent to all
- * windows, because no window has requested them. Agents for questions about the wiki are left out: the page shows only
- * the answer to a question, and the question has been answered. */
+/** Shows turns that an agent starts by itself, for example when a background command has ended. They are sent to
+ * all windows, because no window has requested them. An agent for a question about the wiki gets no such turn,
+ * because the question has been answered and the page shows nothing else. */
 export const showAgents = (push: Caller['push']): void =>
   followAgents((session) => {
     const { id, worktreePath, runtimeScope: scope } = lastRequest(session)

@@ -22,7 +22,7 @@ export interface SessionRuntime extends Partial<LocalRuntimePaths> {
   /** ID of the model in Quillmere's own list of models, which the page uses. */
   displayModel: string
   thinkingLevel: string
-  /** Token of the user's Quillmere session. Set only for models of Quillmere's gateway. */
+  /** The user's sign-in token for Quillmere. Set only for models of Quillmere's gateway. */
   authToken?: string
   /** True if the agent gets the tools for Quillmere's todos. */
   quillmereTodoEnabled: boolean
@@ -48,7 +48,7 @@ export interface AgentLaunch {
   /** Returns the command line that starts the agent, including the settings of its tool servers. `turnArgs` are
    * additional arguments, which only Claude Code needs. */
   command(turnArgs?: string[]): AgentLaunchCommand
-  /** Ends what the environment variables refer to, such as the connection to an SSH host. Can be called twice. */
+  /** Closes the connection to the SSH host, if there is one. Can be called twice. */
   dispose(): Promise<void>
 }
 
@@ -60,11 +60,11 @@ export interface AgentSessionInput {
   workflowId?: string
   /** Working directory of the agent. For an SSH workspace, this is the local placeholder folder. */
   cwd: string
-  /** Identity of the folder `cwd`. It changes if the folder is deleted and created again: a running agent can't work
-   * in the new one. */
+  /** ID of the folder `cwd`. It changes if the folder is deleted and created again. The agent must then be
+   * restarted, because a running agent can't work in the new folder. */
   folder?: string
-  /** State of the agent program that the user has installed. It changes with an update. The agent is then restarted,
-   * because the update has deleted helper programs that the running old version needs. */
+  /** Fingerprint of the agent program that the user has installed. It changes with an update. The agent is then
+   * restarted, because the update has deleted helper programs that the old version needs. */
   program?: string
   /** Hash of the account with which the user is logged in to Codex. A running Codex keeps using the account from its
    * start, so it is restarted after a change. */
@@ -76,23 +76,23 @@ export interface AgentSessionInput {
   /** True if the conversation has only one prompt, for example to write a commit message. It must not appear in the
    * lists of conversations that the user's own Codex and Claude Code show. */
   isOneShot?: boolean
-  /** True if the agent only answers questions about the project and must not change files or use the network. It reads
-   * texts by other people, who may try to make it send data to them. */
+  /** True if the agent only answers questions about the project and must not change files or use the network. Texts
+   * by other people in the project could instruct the agent to send data to them. */
   readsOnly?: boolean
   /** Location of the worktree: this machine (the default) or an SSH host. */
   location?: WorkspaceLocation
   /** Prepares what the agent processes need. Rejects with a message for the user if the agent can't be started. Called
    * once, by the session's `start`. */
   prepareLaunch(): Promise<AgentLaunch>
-  /** Called when the session has ended. It must then be removed from the list of sessions, so that no later turn uses
-   * it. */
+  /** Called when the session has ended. The callback must remove the session from the list of sessions, so that no
+   * later turn uses it. */
   onEnded?: () => void
-  /** Called between two turns, when the last shell command that the agent has left running has ended. */
+  /** Called when the last background command of the agent has ended, but not during a turn. */
   onCommandsEnded?: () => void
-  /** Called when the agent starts working on its own. It is interrupted unless the callback starts a turn (without a
-   * prompt) before it returns. */
+  /** Called when the agent starts working without a prompt. The agent is interrupted unless the callback starts a
+   * turn before returning. */
   onBegin?: () => void
-  /** True if another running session writes to the same thread (the agent's saved conversation). */
+  /** True if another running session writes to the same saved conversation. */
   isShared?: (threadId: string) => boolean
 }
 

@@ -10,10 +10,10 @@ export const claudeHome = ({ CLAUDE_CONFIG_DIR, HOME = '' }: NodeJS.ProcessEnv):
 export const readClaudeState = ({ CLAUDE_CONFIG_DIR, HOME = '' }: NodeJS.ProcessEnv): Fields =>
   readFields(() => readFileSync(join(CLAUDE_CONFIG_DIR || HOME, '.claude.json'), 'utf8'))
 
-/** Returns what the use of Claude Code is charged to: an API key or the user's account. Returns "unknown" if the
- * environment has a key, but the user also has an account and hasn't decided yet. In a terminal, Claude Code asks once
- * whether to use the key, and saves the decision with the last characters of the key. When we start it, it doesn't ask
- * and would always use the key, even if the user already pays for the account. */
+/** Returns how the use of Claude Code is paid: by API key or through the user's account. Returns "unknown" if there
+ * are both and the user hasn't chosen one. In a terminal, Claude Code asks once and saves the choice with the last
+ * characters of the key. When Quillmere starts it, Claude Code doesn't ask and would always use the key, even if
+ * the user already pays for the account. */
 export function billingSource(env: NodeJS.ProcessEnv): 'key' | 'account' | 'unknown' {
   const key = env.ANTHROPIC_API_KEY?.slice(-20)
   if (!key) return 'account'

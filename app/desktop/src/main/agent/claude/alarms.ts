@@ -1,7 +1,7 @@
 import { asString, type Fields } from '../turn/fields.ts'
 
-/** Tracks the alarms of an agent: the times at which it will start working without a prompt. Claude Code has tools to
- * set and cancel them, and their results are read here. */
+/** Tracks the alarms of an agent: the times at which it will start working without a prompt. Claude Code sets and
+ * cancels alarms with tools, whose results are read here. */
 export class Alarms {
   readonly #due = new Map<string, number>()
 
@@ -11,8 +11,8 @@ export class Alarms {
   }
 
   update({ scheduledFor, id, humanSchedule, recurring, nextFireAt }: Fields): void {
-    // This is the result of the tool that sets a single wake-up. A new wake-up replaces the last one, and the
-    // time 0 cancels it.
+    // This is the result of the tool that sets a one-time wake-up. A new wake-up replaces the last one, and the time
+    // 0 cancels it.
     if (typeof scheduledFor === 'number') this.#due.set('wakeup', scheduledFor)
     // This is a result of the tools for scheduled jobs. Only the result of setting a job has a
     // `humanSchedule`, not that of deleting one.

@@ -26,8 +26,8 @@ const ended = ['completed', 'failed']
 /** Data that all turns of a session share. */
 interface SessionState {
   cwd: string
-  /** Running background commands, by the IDs of the tool calls that have started them. They may end during a later
-   * turn. */
+  /** Running background commands, by the ID of the tool call that has started each. A command may end during a
+   * later turn. */
   commands: Map<string, Fields>
 }
 

@@ -68,8 +68,8 @@ export function describeLimit(limit: Fields): string | undefined {
   return `${share}% of the ${name ? `${name} ` : ''}limit of your Claude subscription is used.`
 }
 
-/** Returns a message about a question of Claude Code or a tool server that was cancelled, because Quillmere can't show
- * it to the user. */
+/** Returns a message about a question that Quillmere has cancelled, because it can't show the question to the user.
+ * The question came from Claude Code or from a tool server. */
 export function describeQuestion({ subtype, mcp_server_name, message }: Fields): string {
   if (subtype !== 'elicitation') return `Claude Code asked for "${subtype}", which Quillmere cannot answer.`
   return `The tool server "${mcp_server_name}" asked, and got no answer: ${asString(message) ?? ''}`

@@ -12,8 +12,8 @@ import { endWithParent } from './end-with-parent.ts'
 const interruptLimitMs = 1000
 
 interface ClaudeProcessOwner {
-  /** Called when Claude Code begins to work, with or without a prompt. Returns false if there is no turn that could
-   * show the work. Claude Code is then interrupted. */
+  /** Called when Claude Code begins to work, with or without a prompt. Returns false if no turn can show the work.
+   * Claude Code is then interrupted. */
   onBegin(): boolean
   /** Called when Claude Code has finished its work and saved the conversation. */
   onIdle(): void
@@ -30,7 +30,7 @@ export class ClaudeProcess {
   readonly exited: LiveProcess['exited']
   readonly #child: LiveProcess
   readonly #owner: ClaudeProcessOwner
-  /** IDs of the shell commands that are running as a part of the agent's current work. */
+  /** IDs of the running shell commands whose results the agent is waiting for. */
   readonly #calls = new Set<string>()
   /** Number of shell commands that are running in the background, perhaps since an earlier turn. */
   #inBackground = 0
@@ -38,8 +38,8 @@ export class ClaudeProcess {
   readonly #noteCommands: () => Promise<void>
   /** Callbacks for the responses to our requests, by request ID. */
   readonly #questions = new Map<string, (answer: Fields) => void>()
-  /** True if the agent has started working by itself, but no turn shows its work. Its messages are ignored until it
-   * has been interrupted. */
+  /** True if the agent has started working without a prompt and is being interrupted, because no turn can show the
+   * work. Its messages are ignored until it has stopped. */
   #isUninvited = false
   #onResult = () => {}
 
@@ -67,9 +67,8 @@ export class ClaudeProcess {
     return this.#alarms.areSet
   }
 
-  /** Restores the alarms (times at which the agent starts working by itself) of a resumed conversation. `jobs` are the
-   * scheduled jobs, which Claude Code sets again when it resumes a conversation. It doesn't restore a single
-   * wake-up. */
+  /** Adds the alarms of a resumed conversation. Claude Code restores only scheduled jobs (`jobs`), not one-time
+   * wake-ups. */
   takeUp(jobs: Fields[]): void {
     for (const job of jobs) this.#alarms.update(job)
   }
@@ -169,8 +168,8 @@ export class ClaudeProcess {
     return this.#endAfter(async () => {})
   }
 
-  /** Runs `stop` and then ends the process. Claude Code's own session is ended first: if its commands ended before,
-   * the agent would start working again to report on each of them. */
+  /** Calls `stop` and then ends the process. Claude Code is asked to end its session before its shell commands are
+   * killed. Otherwise the agent would start working again to report on each command. */
   #endAfter(stop: () => Promise<void>): Promise<void> {
     const endSession = async () => {
       await stop()

@@ -46,15 +46,15 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
   #process: ClaudeProcess | undefined
   /** Quillmere's instructions for the agent, as they were last sent. */
   #rules = ''
-  /** State of the saved conversation and of the settings files when the process last became idle. A later change comes
-   * from elsewhere, and this process doesn't know about it. */
+  /** Fingerprints of the saved conversation and of the settings files when the process last became idle. If one has
+   * changed since, the process works with outdated data. */
   #known = { conversation: '', settings: '' }
   /** Time at which the process last became idle, in epoch milliseconds. */
   #restsSince = 0
-  /** True if settings files had changed before the turn, but the process couldn't be replaced because of its
-   * background commands or alarms. It is replaced as soon as possible. */
+  /** True if the settings files had changed before the turn, but the process had to keep running for its background
+   * commands or a scheduled wake-up. The process is replaced as soon as possible. */
   #hasOldSettings = false
-  /** The runtime with the model and effort that the process uses now. */
+  /** The model and effort that the process uses now. */
   #runtime: SessionRuntime | undefined
   readonly #commands = new Map<string, Fields>()
   /** Claude Code's messages about shell commands that have ended between two turns. The next turn shows them. */
@@ -171,8 +171,8 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
           }
           this.input.onBegin?.()
         }
-        // Return false while a turn is being stopped. Its shell commands end first, and the agent would start
-        // working again to look at their results.
+        // Return false while a turn is being stopped, so that the agent is interrupted. Otherwise the agent would
+        // start working again when its shell commands end, to look at their results.
         return this.turn?.state === 'running'
       },
       onIdle: () => {

@@ -58,10 +58,10 @@ async function installed(program: string): Promise<void> {
   }
 }
 
-/** Returns the launch arguments that limit the agent's tools. To generate a short text, the agent needs no tools. To
- * answer questions about a project, it gets tools for reading, and shell commands: the repository has no worktree then,
- * so only Git commands can read it. Web tools and the user's own tool servers are off, because they could send away
- * what the agent has read. */
+/** Returns the launch arguments that limit the agent's tools. An agent that generates a short text needs no tools.
+ * An agent that answers questions about a project gets tools for reading, and shell commands for Git: the
+ * repository has no worktree then, so only Git commands can read it. Web tools and the user's own tool servers are
+ * off, because they could send away what the agent has read. */
 function readingArgs({ isOneShot, readsOnly }: SessionInput): string[] {
   if (isOneShot) return ['--tools', '', '--strict-mcp-config']
   if (!readsOnly) return []

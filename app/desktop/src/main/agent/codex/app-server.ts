@@ -96,7 +96,7 @@ export class CodexAppServer {
 
   async #end(reason: Error): Promise<void> {
     this.#rpc.failPending(new Error(redactedMessage(reason, 'Codex request failed')))
-    // Close the standard input first. Codex then saves its threads, kills its shell commands and exits.
+    // Close the standard input first. Codex then saves its conversations, kills its shell commands and exits.
     await this.#process.end({ ask: () => this.#process.stdin.end() })
     this.activity.commands.clear()
   }

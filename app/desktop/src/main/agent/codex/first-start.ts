@@ -8,9 +8,10 @@ const maxFirstStartMs = 10 * 60_000
 const inOrder = createKeyedChain()
 const ready = new Set<string>()
 
-/** Waits until a Codex process may start with the Codex home `home`. Only the first process since the start of the
- * application must start alone; all others wait for it. The caller must call the returned function: with true when the
- * process has responded to its first request, or with false if the start has failed. */
+/** Waits until a Codex process may start with the Codex home `home`. The first process since the start of the
+ * application must start alone, because simultaneous first starts conflict. All others wait for it. The caller
+ * must call the returned function: with true when the process has responded to its first request, or with false if
+ * the start has failed. */
 export function enterCodexHome(home: string): Promise<(answered: boolean) => void> {
   if (ready.has(home)) return Promise.resolve(() => {})
   return new Promise((enter) => {

@@ -14,8 +14,8 @@ import {
   readCompletedCodexImageGenerationItems,
 } from './image-items.ts'
 
-/** What an image belongs to. The image's name and ID are derived from this and the image's bytes, so that an image
- * that is reported twice is saved only once. */
+/** The user, task and conversation that an image belongs to. The image's name and ID are derived from these fields
+ * and the image's bytes, so that an image that is reported twice is saved only once. */
 interface ImageOwner {
   /** The user's ID, as a folder name. */
   userId: string

@@ -8,8 +8,8 @@ import { isPathInside } from '../../shell/path-inside.ts'
 /** Maximum number of bytes to read from an AGENTS.md. Codex itself has the same limit. */
 const maxRulesLength = 32 * 1024
 
-/** Returns the settings of a Codex thread (conversation) that say whether the repository is trusted. Codex starts the
- * tool servers and hooks of a trusted repository. Without these settings, Codex would decide itself and save the
+/** Returns the settings of a Codex conversation that say whether the repository is trusted. Codex starts the tool
+ * servers and hooks of a trusted repository. Without these settings, Codex would decide itself and save the
  * decision in the user's settings file. */
 export async function projectTrust(cwd: string, permissionMode: AgentPermissionMode) {
   const trusted = permissionMode === 'full-access'

@@ -67,11 +67,10 @@ const codexTurnReconcileRepeatDelayMs = 30_000
 const codexTurnReconcileRequestTimeoutMs = 5000
 
 interface ReconcilerOptions {
-  /** Returns the main agent, and all collaborators (agents that it has called) that haven't ended. */
+  /** Returns the main agent and all sub-agents that haven't ended. */
   agents: () => AgentRun[]
   server: Pick<CodexAppServer, 'request' | 'activity'>
-  /** Called when Codex has reported that all these agents have finished. Returns true if that ends the turn of the
-   * user's prompt. */
+  /** Called when Codex has reported that all agents of the turn have finished. Returns true if that ends the turn. */
   onEnded: (snapshots: CodexTurnProbeSnapshot[]) => boolean
   log: (level: 'debug' | 'warn', event: string, details: Record<string, unknown>) => void
 }
@@ -117,8 +116,8 @@ export class CodexTurnReconciler {
     if (outdated()) return
     if (this.#asking) return this.schedule()
     const agents = this.#options.agents()
-    // Wait until the collaborator's new turn has begun. Before that, Codex would report the previous turn, which has
-    // ended.
+    // Wait until the sub-agent's new turn has begun. Before that, Codex would report the sub-agent's previous turn,
+    // which has ended.
     if (agents.some((agent) => server.activity.mayBeginYet(agent))) return this.schedule(maxTurnStartMs)
     const targets = agents.flatMap((agent) => this.#target(agent) ?? [])
     if (targets.length < agents.length) {
@@ -148,8 +147,8 @@ export class CodexTurnReconciler {
   }
 
   #target({ threadId, turnId, role }: AgentRun): CodexTurnProbeTarget | undefined {
-    // If the main agent calls a collaborator of an earlier turn again, we may not know the new turn's ID. Then use the
-    // last turn that has begun in the collaborator's thread.
+    // If the main agent calls a sub-agent again that worked in an earlier turn, the ID of the sub-agent's new turn
+    // may be unknown. Then use the last turn that has begun in the sub-agent's conversation.
     const lastTurnId = turnId ?? (threadId && this.#options.server.activity.lastTurn(threadId))
     return threadId && lastTurnId ? { threadId, turnId: lastTurnId, isRoot: role === 'main' } : undefined
   }

@@ -17,8 +17,7 @@ export interface JsonRpcMessage {
 
 export interface RequestOptions {
   timeoutMs?: number
-  /** False for requests that Codex answers even when the agent is stuck. Their responses then don't count as progress
-   * of the turn. */
+  /** False for requests that Codex answers even when the agent is stuck. A response to them is no sign of progress. */
   countsAsActivity?: boolean
 }
 
@@ -26,11 +25,11 @@ export interface RequestOptions {
 interface JsonRpcOwner {
   /** Called for a response to a request. */
   onAnswer(method: string, message: JsonRpcMessage, countsAsActivity: boolean): void
-  /** Called for a notification from Codex, or for a request from Codex if the message has an ID. */
+  /** Called for each notification and each request from Codex. Only requests have an ID. */
   onMessage(message: JsonRpcMessage): void
   /** Called for a line that isn't a JSON object. */
   onUnreadable(line: string): void
-  /** Called for a response whose request is no longer pending. */
+  /** Called for a response that arrives too late, for example after the request's timeout. */
   onLateAnswer(id: number): void
   /** Logs each message that is sent, and errors in sending. */
   log(level: LogLevel, event: string, details: object): void

@@ -45,14 +45,13 @@ const isCompaction = (item: unknown): boolean => asRecord(item).type === 'contex
 
 type ProgressCallback = (event: AgentProgressEvent) => void
 
-/** A conversation with Codex: one `codex app-server` process with one thread (the saved conversation), in which one
- * turn runs at a time. */
+/** A conversation with Codex, in a `codex app-server` process of its own. Only one turn runs at a time. */
 export class CodexAppServerSession extends AgentRuntimeSession<CodexTurn> {
   protected readonly label = 'Codex'
   protected readonly name = 'Codex app-server session'
   protected readonly logName = ''
-  /** True if Codex has applied Quillmere's permission profile, which says where shell commands may write, to the thread
-   * (the saved conversation). Turns then need no permissions of their own. */
+  /** True if Codex uses Quillmere's permission profile in this conversation. The profile says where shell commands
+   * may write. Turns then need no permissions of their own. */
   #hasProfile = false
   /** True if the next prompt must include the repository's AGENTS.md. That is so in a new conversation, and after Codex
    * has replaced the earlier messages with a summary. */
@@ -60,8 +59,8 @@ export class CodexAppServerSession extends AgentRuntimeSession<CodexTurn> {
   #server: CodexAppServer | undefined
   #images: GeneratedImages | undefined
   #threadFile = ''
-  /** State of the file with the saved conversation when the last turn ended. An idle Codex doesn't write to this file,
-   * so a change means that the user has continued the conversation elsewhere. */
+  /** Fingerprint of the file with the saved conversation when the last turn ended. An idle Codex doesn't write to
+   * this file, so a change means that the user has continued the conversation elsewhere. */
   #threadState: string | undefined
   /** IDs of the turns that are over. Notifications about them that arrive late are ignored, because they would affect
    * the next turn. */
@@ -96,8 +95,8 @@ export class CodexAppServerSession extends AgentRuntimeSession<CodexTurn> {
 
   // Starting the process and its thread
 
-  /** Starts the Codex process and resumes the saved thread, or else starts a new one. Rejects at once if the session
-   * is ended in the meantime. */
+  /** Starts the Codex process and resumes the saved conversation, or else starts a new one. Rejects at once if the
+   * session is ended in the meantime. */
   async start(savedThreadId?: string, onProgress?: ProgressCallback): Promise<SessionStartResult> {
     this.#onStartProgress = onProgress
     try {
@@ -166,8 +165,8 @@ export class CodexAppServerSession extends AgentRuntimeSession<CodexTurn> {
     const params = { threadId: savedThreadId, ...(await this.#threadParams()) }
     try {
       const answer = await server.request('thread/resume', params).catch((error) => {
-        // "active writer": the task's previous Codex process locks the thread (its saved conversation),
-        // because one of its shell commands is still running. Continue with a copy of the thread.
+        // "active writer": the task's previous Codex process locks the saved conversation, because one of its shell
+        // commands is still running. Continue with a copy of the conversation.
         if (/active writer/.test(String(error))) return server.request('thread/fork', params)
         throw error
       })
@@ -211,8 +210,8 @@ export class CodexAppServerSession extends AgentRuntimeSession<CodexTurn> {
     }
   }
 
-  /** Makes the thread (conversation) in Codex's response that of this session. Returns false if the response contains
-   * no thread. */
+  /** Connects this session to the conversation (`thread`) in Codex's response. Returns false if the response
+   * contains none. */
   #useThread({ result }: JsonRpcMessage, event: string, message: string): boolean {
     const { id, path } = asRecord(asRecord(result).thread)
     const threadId = firstString(id)
@@ -268,7 +267,7 @@ export class CodexAppServerSession extends AgentRuntimeSession<CodexTurn> {
     const { threadId } = turn
     const permissions = await turnPermissions(cwd, permissionMode, {
       // Agents that write a short text or answer questions get read access only. With write access, an agent could
-      // change the Git settings of our cached copy of a repository, and the next `git fetch` would run commands from
+      // put commands into the Git settings of our cached copy of a repository, and the next `git fetch` would run
       // them.
       readsOnly: isOneShot || readsOnly,
       hasProfile: this.#hasProfile,

@@ -1,5 +1,5 @@
-/** What to do with a piece of Codex's error output: hide it, show it as information about a tool call that Codex
- * repeats, or show it as an error. */
+/** What to do with a message in Codex's error output: hide it, show it as information because Codex repeats the
+ * failed tool call, or show it as an error. */
 export type CodexStderr =
   | {
       kind: 'suppress'

@@ -3,17 +3,16 @@ import { join } from 'node:path'
 import { parse } from 'smol-toml'
 import { asRecord } from '../turn/fields.ts'
 
-/** Returns the settings of a Codex thread (conversation) that turn off the user's tool servers, plugins and connected
- * accounts ("apps"). Used for agents that answer questions about a wiki: a page could instruct the agent to send data
- * away with these tools. */
+/** Returns the settings of a Codex conversation that turn off the user's tool servers, plugins and connected
+ * accounts ("apps"). Used for agents that answer questions about a wiki: a wiki page could instruct the agent to
+ * send data away with these tools. */
 export function toolServersOff(codexHome: string) {
   const file = join(codexHome, 'config.toml')
   const servers = Object.keys(asRecord(existsSync(file) ? settingsIn(file).mcp_servers : {}))
   return {
     mcp_servers: Object.fromEntries(servers.map((name) => [name, { enabled: false }])),
-    // Set each feature separately. A whole `features` table would replace the launch arguments of the
-    // process, which also turn off the file in which Codex saves the shell's environment. That file would
-    // then contain the credential for the model.
+    // Set each feature separately. A whole `features` table would replace the launch arguments of the process. One of
+    // them keeps Codex from saving the shell's environment, which contains the credential for the model, in a file.
     'features.apps': false,
     'features.plugins': false,
   }

@@ -24,7 +24,7 @@ interface CommitMessageResult {
 const GENERATION_TIMEOUT_MS = 60_000
 const MAX_MESSAGE_LENGTH = 500
 
-/** Lets a model write a commit message and returns it. Never rejects: after any error, returns the fallback message,
+/** Returns a commit message that a model has written. Never rejects: after any error, returns the fallback message,
  * so that the commit can be made anyway. */
 export async function generateCommitMessage(
   { writer, diffSummary, refusal, fallback, ...ids }: CommitMessageRequest,

@@ -64,8 +64,8 @@ export async function claudeEnvironment(
   return { ...env, CLAUDE_ENV_FILE: bridge.pathFile }
 }
 
-/** Returns launch arguments for the environment of Codex's shell commands: they keep the search path that we have set,
- * and don't get the credential for the model. */
+/** Returns the launch arguments that define the environment of Codex's shell commands. The commands keep the search
+ * path that we have set, and don't get the credential for the model. */
 export function codexShellSettings(provider: SessionRuntime['provider'], isRemote: boolean): string[] {
   const settings: string[] = []
   const credential = provider === 'quillmere' || provider === 'custom' ? credentialVariables[provider] : ''
@@ -189,7 +189,7 @@ function withAgentPath(env: Environment, binary: string): Environment {
   return result
 }
 
-/** Returns the search path. The folders of the tools that come with a Codex build are at its beginning. */
+/** Returns the search path, beginning with the folders of the tools that come with Codex. */
 function withCodexPath(current: string, binary: string): string {
   const folder = dirname(binary)
   const build = dirname(folder)
@@ -213,9 +213,9 @@ function bridgeUserSshDirectory(runtimeHome: string): void {
   if (process.platform !== 'win32') bridgeUserFolder(runtimeHome, '.ssh')
 }
 
-/** Links the user's keychains into the agent's own home directory. macOS looks for passwords and certificates in the
- * home directory in a program's environment. If it finds no keychains there, it asks the user whether to create new
- * ones. */
+/** Links the user's keychains into the agent's own home directory. macOS looks for passwords and certificates in
+ * the home directory that a program's environment names. If there are no keychains, macOS asks the user whether to
+ * create new ones. */
 function bridgeUserKeychains(runtimeHome: string): void {
   if (process.platform !== 'darwin') return
   const name = join('Library', 'Keychains')

@@ -1,5 +1,6 @@
-/** Turns errors of agent programs and model services into messages for the user. A message has the words of the
- * program or service, without secrets. If the program is outdated or not logged in, the message says what to do. */
+/** Turns errors of agent programs and model services into messages for the user. A message contains the original
+ * text of the program or service, without secrets. If the program is outdated or not logged in, the message says
+ * what to do. */
 import { redactedMessage } from '../../shell/redaction.ts'
 import type { SessionRuntime } from '../session-records.ts'
 import { codexLogin, readClaudeCodeVersion, readCodexVersion } from './launch.ts'

@@ -1,6 +1,6 @@
-/** Removes the user's settings that version 0.1.75 copied into the npm, pip and Git settings files of agents. Settings
- * that an agent has made itself win over the user's. Without this cleanup the old copies would count as such, and an
- * outdated proxy or address would stay forever. */
+/** Removes settings that version 0.1.75 copied from the user into the npm, pip and Git settings files of agents.
+ * The agent's own settings win over the user's. The old copies would be taken for the agent's own, so an outdated
+ * proxy or address would stay forever. */
 import { entriesOf } from './logins.ts'
 
 /** First line of a settings file that version 0.1.75 copied from the user. */
@@ -24,15 +24,15 @@ export function removeCopiedSettings(current: string, copied: string): string {
   }
   const ids = identify(copied).map(({ id }) => id)
   const all = identify(current)
-  // Remove each setting only as often as it was copied. Further ones with the same name were added by the agent.
+  // For each name, remove only as many settings as were copied. The agent has added the others.
   const kept = all.filter(({ entry, id }) => {
     const index = entry.startsWith('[') ? -1 : ids.indexOf(id)
     if (index >= 0) ids.splice(index, 1)
     return index < 0
   })
   if (!isMarked && kept.length === all.length) return current
-  // Return an empty text if only section names are left. Otherwise the file would still count as one that the agent
-  // has written.
+  // Return an empty text if only section names are left. Otherwise the rest would be taken for the agent's own
+  // settings.
   const isEmpty = kept.every(({ entry }) => entry.startsWith('['))
   return isEmpty ? '' : kept.map(({ entry }) => `${entry}\n`).join('')
 }

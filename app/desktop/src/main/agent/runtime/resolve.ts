@@ -54,7 +54,8 @@ export async function resolveCodexSessionRuntime(
   return { ...runtime, quillmereTodoEnabled, ...localClients[provider].locate(config.paths) }
 }
 
-/** Returns the runtime of a custom model that may not be saved yet, to test it on the settings screen. */
+/** Returns the settings for running a custom model that may not be saved yet. Used to test the model on the
+ * settings screen. */
 export function customRuntimeFromConfig(
   config: WithApiKey<CustomModelConfig>,
   thinkingLevel?: string,

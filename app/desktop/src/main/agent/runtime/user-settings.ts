@@ -46,7 +46,7 @@ const gitSettings =
 const inOrder = createKeyedChain()
 
 /** Updates the copied settings in the agent's home directory. Calls for the same user run one after another. Git's
- * settings may depend on the folder, so Git is asked for those in `cwd`. */
+ * settings may depend on the working directory, so they are read in `cwd`. */
 export const syncUserSettings = (user: string, cwd: string): Promise<void> =>
   inOrder(user, () => copyUserSettings(user, cwd))
 
@@ -61,8 +61,8 @@ async function copyUserSettings(user: string, cwd: string): Promise<void> {
     ...(file.startsWith('AppData/Roaming/') ? [join(APPDATA, file.slice('AppData/Roaming/'.length))] : []),
   ]
   const gitCopy = join(XDG_CONFIG_HOME, 'git', 'config')
-  // Remove the copies that version 0.1.75 wrote into the agent's own files. Check the file, because that version is used
-  // again if a release is withdrawn.
+  // Remove the copies that version 0.1.75 wrote into the agent's own files. Look for them every time: users return to
+  // that version if a newer release is withdrawn.
   if (textOf(join(home, '.gitconfig')).startsWith(legacyGitCopyStart)) {
     const pip = () => withoutLogins(pipFiles.map(textOfUser).join('\n'))
     await Promise.all([
@@ -177,9 +177,9 @@ function pipSettings(): string {
   return [...sections.values()].flatMap((settings) => [...settings.values(), '']).join('\n')
 }
 
-/** Returns those of the user's Cargo settings that concern the download of packages, without lists and logins. Cargo
- * also reads the user's settings file itself if it is in a folder above the worktree, and would then join each list
- * with its copy. */
+/** Returns the user's Cargo settings for downloading packages, without logins and lists. Cargo joins the lists of
+ * all settings files that it reads. These may include the user's own file, if that is in a folder above the
+ * worktree, and its lists would then be doubled. */
 function cargoDownloads(text: string): string {
   const all = parse(text)
   const parts = ['source', 'registries', 'registry', 'http', 'net'].filter(
@@ -210,7 +210,7 @@ async function copiedGitSettings(cwd: string): Promise<string> {
   const kept = all.filter(
     ([, key = '', value = '']) => gitSettings.test(key) && !holdsLogin(key) && !holdsLogin(value),
   )
-  // Git looks for the global list of ignored files in the home directory, which is another one for agents. So name the
+  // Agents have another home directory, where Git wouldn't find the user's global list of ignored files. So name the
   // user's file explicitly.
   const ignored = ['', 'core.excludesfile', join(quillmereUserHomePath(), '.config', 'git', 'ignore')]
   return [ignored, ...kept].map(([, key = '', value = 'true']) => gitSetting(key, expandHome(value))).join('')

@@ -1,9 +1,9 @@
-/** Makes the user's development tools available to agents: programs, downloaded packages and settings, but no logins.
- * A shell command works for an agent as in the user's terminal, unless it needs a login.
+/** Makes the user's development tools available to agents: programs, downloaded packages and settings, but no
+ * logins. An agent's shell commands work as in the user's terminal, unless they need a login.
  *
  * An agent with a separate home directory finds the tools through environment variables. With "Auto Permission",
- * shell commands can't write to any home directory, not even the commands of the Codex that the user has installed. So
- * their downloads are saved in separate folders. */
+ * shell commands can't write to any home directory, so their downloads are saved in separate folders. This also
+ * applies to the Codex that the user has installed. */
 import { mkdirSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { codexPhaseRootPath, quillmereUserHomePath } from '../../shell/home.ts'
@@ -15,8 +15,8 @@ import { copyCargoSettings } from './user-settings.ts'
 
 type Environment = NodeJS.ProcessEnv
 
-// Agents get those of the user's environment variables whose values are folders, and the ones in `passed`. Any other
-// variable may contain a secret.
+// Agents get only two kinds of the user's environment variables: those whose values are folders, and those in
+// `passed`. Any other variable may contain a secret.
 
 const named = (...names: string[]) => new RegExp(`^(${names.join('|')})$`, 'i')
 
@@ -39,18 +39,18 @@ const withheld = named(
   '.*(?<!PKG_)CONFIG.*',
   '(ANSIBLE_|BUNDLE_USER_|CARGO_|COMPOSER_|CURL_|GNUPG|GRADLE_USER_|MINIKUBE_|MYSQL_|PULUMI_)HOME',
   'DOCKER_CERT_PATH',
-  // zsh would run the user's startup files from this folder, and they may export secrets.
+  // zsh runs the startup files in this folder, and they may export secrets.
   'ZDOTDIR',
   '(CODEX|GIT|NPM|QUILLMERE)_.*',
   'PATH|PWD|OLDPWD|INIT_CWD|XDG_RUNTIME_DIR',
 )
 
-/** Variables that give access to the screen on Linux. With them, a shell command can open windows and control the
- * user's desktop. */
+/** Variables that give access to the screen on Linux. Only agents with full access get them, because a shell
+ * command could open windows and control the user's desktop. */
 const screen = ['DISPLAY', 'WAYLAND_DISPLAY', 'XAUTHORITY', 'XDG_RUNTIME_DIR']
 
-// Default folders of the user's tools below the home directory, by the variable that tells the tool where its folder
-// is. Without the variable, the tool would look in the agent's own home directory.
+// Default folders of the user's tools, relative to the home directory. Each key is the environment variable that
+// tells the tool where its folder is. Without the variable, the tool would look in the agent's own home directory.
 
 const installed: Record<string, [linux: string, macOS: string, windows: string]> = {
   ASDF_DATA_DIR: ['.asdf', '.asdf', ''],
@@ -110,8 +110,8 @@ export function toolVariables(): Environment {
   return { ...Object.fromEntries(found), ...installedFolders() }
 }
 
-/** Returns the variables for the existing folders of the user's tools. A folder that the user has configured comes
- * before the default one. */
+/** Returns an environment variable for each of the user's tool folders that exists. A folder that the user has
+ * configured is preferred to the default one. */
 function installedFolders(): Environment {
   const environment = shellEnvironment()
   const system = ['linux', 'darwin', 'win32'].indexOf(process.platform)
@@ -149,9 +149,9 @@ export function downloadFolders(user: string): string[] {
   return [join(root, 'downloads'), join(root, 'cargo', 'registry'), join(root, 'cargo', 'git')]
 }
 
-/** Creates the folders for downloads, and returns the settings of a Codex thread (conversation) that make the thread's
- * shell commands use them. The variables aren't set for the Codex process itself: the programs that it starts outside
- * the sandbox, such as tool servers, can use the user's folders. */
+/** Creates the download folders. Returns the settings of a Codex conversation that make its shell commands use
+ * these folders. Programs that Codex starts outside the sandbox, such as tool servers, still use the user's own
+ * folders. */
 export async function openDownloads(
   user: string,
   provider: SessionRuntime['provider'],

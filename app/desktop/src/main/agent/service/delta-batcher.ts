@@ -1,8 +1,8 @@
 import type { AssistantDelta } from '@quillmere/domain/agent-turn'
 import { recordMainPerfCounter } from '../../shell/log.ts'
 
-/** Time for which pieces of an answer are collected before they are sent to the page as one. Agents stream an answer
- * in pieces of a few characters, and a message to the page for each would be slow. */
+/** Time for which pieces of an answer are collected before they are sent to the page in one message. Agents stream
+ * an answer in pieces of a few characters, and one message for each piece would be slow. */
 export const ASSISTANT_DELTA_IPC_BATCH_MS = 120
 
 /** Combines pieces of streamed answers into larger ones, separately for each task and each conversation with an

@@ -142,14 +142,14 @@ async function promptSession(
   }
 }
 
-/** How to retry a turn: in the same thread (the agent's saved conversation), or in a new one. A number is the share of
- * the newest messages that the new thread gets, from 0 to 1. */
+/** How to retry a turn: "thread" resumes the saved conversation. A number starts a new conversation with that share
+ * of the newest messages, from 0 to 1. */
 type Recovery = 'thread' | number
 
-/** Retries a turn after the agent has lost the conversation, or if the conversation is too long for the model. In the
- * second case, the same thread is tried first: if the agent has understood the service's error, it now replaces the
- * earlier messages with a summary. After that, new threads are tried with fewer and fewer of the newest messages,
- * because we can't know how many the model accepts. `others` are the attempts that are left. */
+/** Retries a turn if the agent has lost the conversation, or if the conversation is too long for the model. A
+ * conversation that is too long is first resumed, because the agent may now replace the earlier messages with a
+ * summary. If that fails, new conversations are tried with fewer and fewer of the newest messages, because we
+ * can't know how many the model accepts. `others` are the attempts that are left. */
 async function recoverTurn(
   turn: Turn,
   last: TurnSession,
@@ -220,8 +220,8 @@ async function failedResult(turn: Turn, found: TurnSession, failure: unknown): P
   const error = await explainFailure(failure, turn.runtime, `${turn.label} request failed`)
   logAgentEvent('error', 'turn_request_failed', { ...turn.log, threadId: session.threadId, error })
   const refusedWith = failure instanceof TurnRefusedError ? failure.status : undefined
-  // Reuse the process only if the agent itself has reported the failure, and not after a login error. The user then
-  // logs in again in a terminal, and only a new process notices that.
+  // Reuse the process only if the agent itself has reported the failure, and not after a login error. After a login
+  // error, the user logs in again in a terminal, and only a new process notices that.
   const isSound = failure instanceof TurnRefusedError && refusedWith !== 401 && refusedWith !== 403
   if (isSound && session.isAlive()) markSessionIdle(session)
   else await leaveSession(session)

@@ -1,15 +1,15 @@
 import { AGENT_CLIENTS, localRuntimeOf } from '@quillmere/domain/agent-clients'
 import type { AgentSessionInput, SessionRuntime } from '../session-records.ts'
 
-/** A thread (the agent's saved conversation) can be resumed only if these fields are the same as before. */
+/** The agent's saved conversation can be resumed only if these fields are unchanged. */
 const choice = [
   'provider',
   'customConfigId',
   'codexHome',
 ] as const satisfies readonly (keyof SessionRuntime)[]
 
-/** A thread can be resumed only if these fields are the same as well. This doesn't apply to agents that can switch
- * models within a thread, such as Claude Code. */
+/** The saved conversation can be resumed only if these fields are unchanged, too. This doesn't apply to agents that
+ * can switch models within a conversation, such as Claude Code. */
 const modelChoice = [
   'model',
   'thinkingLevel',
@@ -37,8 +37,7 @@ type SessionSettings = SessionFolder &
  * the same machine. */
 export function isSameFolder(one: SessionFolder, other: SessionFolder): boolean {
   const tree = (folder: SessionFolder) => folder.worktreePath ?? folder.cwd
-  // Of an SSH location, compare only the host. Its local placeholder folder is the agent's `cwd`, which is compared
-  // anyway.
+  // For an SSH location, compare only the host here. Its local placeholder folder is compared as `cwd`.
   const host = ({ location }: SessionFolder) => (location?.kind === 'ssh' ? location.target : undefined)
   return (
     one.cwd === other.cwd &&

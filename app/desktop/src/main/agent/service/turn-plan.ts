@@ -25,8 +25,7 @@ export interface Turn {
   runtime: SessionRuntime
   input: SessionInput
   label: string
-  /** Progress messages of the agent's start. The page has already received them, and they become a part of the
-   * result. */
+  /** Progress messages that were sent to the page while the agent was starting. The turn's result repeats them. */
   events: string[]
   /** Messages to show to the user at the beginning of the turn. */
   notes: string[]
@@ -89,8 +88,8 @@ export async function planTurn(request: AgentTaskTurnRequest, callbacks: AgentTu
   }
 }
 
-/** Without full access, agents don't use the tools and settings in a repository, because these can start programs.
- * Returns a note that lists such files, so that the user knows why the tools are missing. */
+/** Returns a note that lists the repository's tools and settings that the agent doesn't use, so that the user knows
+ * why they are missing. Without full access they are left out, because they can start programs. */
 function leftOut(provider: SessionRuntime['provider'], cwd: string, mode: AgentPermissionMode): string[] {
   if (mode === 'full-access') return []
   const files = agentClients[provider].projectSettings.filter((file) => existsSync(join(cwd, file)))

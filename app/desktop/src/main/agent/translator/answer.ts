@@ -57,8 +57,8 @@ export const truncationReasons: Record<string, TruncationReason | undefined> = {
 }
 
 /** Returns a translator for one answer of a model. `id` makes the IDs of the answer's parts unique in the
- * conversation. `estimate` returns the approximate number of tokens in the request, and is used if the service doesn't
- * report it. */
+ * conversation. `estimate` returns the approximate number of tokens in the request. It is called if the service
+ * doesn't report the number. */
 export function answerTranslator(tools: AgentTools, id: string, estimate = () => 0) {
   const calls: { id: string; name: string; args: string; index?: number; extra?: unknown }[] = []
   const splitThoughts = thoughtSplitter()
@@ -141,7 +141,7 @@ export function answerTranslator(tools: AgentTools, id: string, estimate = () =>
       const extras = Object.fromEntries(calls.flatMap((call) => (call.extra ? [[call.id, call.extra]] : [])))
       const items = calls.map((call, index) => callItem(call, tools, `${id}_${index}`))
       // Put the extra data of tool calls into the field for encrypted reasoning. Codex doesn't read this field, but
-      // keeps it and sends it back with the next request.
+      // sends it back with the next request, for which the service needs the data.
       if (Object.keys(extras).length > 0)
         items.unshift({ ...textItem('reasoning', `extra_${id}`), encrypted_content: JSON.stringify(extras) })
       return [

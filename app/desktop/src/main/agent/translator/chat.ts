@@ -56,8 +56,8 @@ export async function askInChat(
   }
 }
 
-/** Passes on the events of an answer, and handles an error that the service reports in the middle of it. If `learn`
- * finds out from the error what to change in the next request, throws an error after which Codex retries. */
+/** Passes on the events of an answer. If the service reports an error in the middle of the answer, calls `learn`,
+ * which returns true if the next request can avoid the error. Then throws an error after which Codex retries. */
 async function* withLateError(
   events: AsyncGenerator<string>,
   learn: (serviceError: ModelServiceError) => boolean,

@@ -12,8 +12,8 @@ export interface ModelQuirks {
   /** Names of the fields that the service rejects in a request or in its messages. */
   refusedFields?: string[]
   rejectsImages?: boolean
-  /** True if the service rejects earlier tool calls without the field for reasoning, even if there was no reasoning.
-   * An empty text is then sent. */
+  /** True if the service requires the field for reasoning in all earlier tool calls. If there was no reasoning, an
+   * empty text is sent. */
   wantsThoughts?: boolean
   /** True if the service rejects a user message directly after a tool result. A message of the assistant is then
    * inserted. */

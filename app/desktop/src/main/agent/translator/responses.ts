@@ -1,6 +1,6 @@
-/** Passes on the answer of a model service that supports the Responses API, as Codex does. Errors in the middle of an
- * answer must be detected here. Codex would retry after each of them, but the translator (`server.ts`) decides when to
- * give up. */
+/** Passes on the answer of a model service that supports the Responses API, as Codex does. Detects errors in the
+ * middle of an answer: the translator (`server.ts`) must decide when to give up, because Codex would retry after
+ * each of them. */
 import type { IncomingMessage } from 'node:http'
 import type { TruncationReason } from '@quillmere/domain/agent-turn'
 import { type ResponsesEvent, truncationReasons } from './answer.ts'

@@ -1,11 +1,11 @@
 /** The translator: a local HTTP server between Codex and the services that run models, which are Quillmere's own
- * gateway and custom providers. The server accepts connections only from this machine. Each service has a random URL
- * path, so that other programs here can't use it.
+ * gateway and custom providers. The server accepts connections only from this machine. Each service has a random
+ * URL path, so that other programs here can't use it.
  *
- * The translator has three tasks. Codex supports only the Responses API, so requests to services with the Chat
- * Completions API are translated. Codex saves all error messages in its files, so API keys are removed from them.
- * Codex may run longer than the session token that it was started with is valid, so requests to Quillmere's gateway
- * get the current token. */
+ * The translator has three tasks. It translates requests to services with the Chat Completions API, because Codex
+ * supports only the Responses API. It removes API keys from error messages, because Codex saves all error messages
+ * in its files. It sends the current sign-in token with requests to Quillmere's gateway, because the token with
+ * which Codex was started may have expired. */
 import { randomUUID } from 'node:crypto'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -35,7 +35,7 @@ import {
 interface Service {
   baseUrl: string
   wireApi: WireApi
-  /** True for Quillmere's own gateway. Its API key is the token of the user's Quillmere session. */
+  /** True for Quillmere's own gateway. Its API key is the user's sign-in token. */
   isGateway?: boolean
 }
 
@@ -170,8 +170,8 @@ async function passOn(
 
 const maxSessionTries = 6
 
-/** Sends a request to Quillmere's gateway with the token of the current session. If the token is rejected, retries for
- * a few seconds: after a password change, the old session ends shortly before the new one is stored. */
+/** Sends a request to Quillmere's gateway with the current sign-in token. If the token is rejected, retries for a
+ * few seconds: a password change makes the old token invalid shortly before the new one is stored. */
 async function postWithSession(
   authorization: string,
   post: (authorization: string) => Promise<http.IncomingMessage>,
@@ -203,19 +203,19 @@ const answered = new Set<string>()
 const isWorthWaiting = ({ baseUrl, isGateway }: Service): boolean =>
   isGateway || (answered.has(baseUrl) && !isOnThisMachine(baseUrl))
 
-/** Reasons why the newest answer in a Codex thread (conversation) is incomplete, by thread ID. Codex itself isn't
- * told, because it would request the answer again. */
+/** Reasons why the newest answers are incomplete, by the ID of the Codex conversation. Codex itself doesn't get the
+ * reason, because it would request the answer again. */
 const truncations = new Map<string, TruncationReason>()
 
-/** Returns and forgets the reason why the newest answer in a Codex thread (conversation) is incomplete. Returns
- * undefined if the answer is complete. */
+/** Returns and deletes the reason why the newest answer in a Codex conversation is incomplete. Returns undefined if
+ * the answer is complete. */
 export function takeTruncation(thread: string): TruncationReason | undefined {
   const reason = truncations.get(thread)
   truncations.delete(thread)
   return reason
 }
 
-/** Failures since the last successful request, by the ID of the Codex thread (conversation). They decide how long Codex
+/** Failures since the last successful request, by the ID of the Codex conversation. They determine how long Codex
  * waits before it retries, and when it gives up. */
 const retryStates = new Map<string, RetryState>()
 
@@ -228,9 +228,10 @@ function retryStateOf(thread: string): RetryState {
   return retryState
 }
 
-/** Updates what we know about a model's context window (the maximum number of tokens in a conversation) after a
- * request. If the service has rejected the conversation as too long, the window is smaller than that. If it has
- * accepted a longer one than we thought possible, our number was wrong and is deleted. */
+/** Updates the known context window of a model (the maximum number of tokens in a conversation) after a request. If
+ * the service has rejected the conversation as too long, the window is smaller than the conversation. If the
+ * service has accepted a conversation that is longer than the known window, the known value was wrong and is
+ * deleted. */
 function learnContextWindow(baseUrl: string, sent: Buffer, serviceError?: ModelServiceError): void {
   const refused = serviceError && lengthRefused(serviceError)
   if (serviceError && !refused) return

@@ -115,10 +115,9 @@ const isAccountEmpty = ({ message, pause }: ModelServiceError): boolean =>
 
 /** Counts the failed requests of a turn since the last successful one. */
 export interface RetryState {
-  /** Number of failures that were neither a network outage nor a request for a pause, such as interrupted
-   * connections. */
+  /** Number of failures such as interrupted connections. Network outages and requests to wait are not counted. */
   failures: number
-  /** Number of times that the service has asked for a pause. */
+  /** Number of times that the service has asked us to wait, for example after too many requests. */
   pauses: number
   /** Total time that Codex was told to wait, in seconds. */
   waited: number

@@ -24,8 +24,8 @@ export interface AgentTurnHost {
    * ended. */
   readonly isOwn: boolean
   log(level: LogLevel, event: string, details?: object): void
-  /** Logs that the agent has reported no progress for a while, in the separate log of long responses. Only Codex
-   * sessions have that log. */
+  /** Called when the agent has reported no progress for a while. Writes to the separate log of long responses,
+   * which only Codex sessions have. */
   reportIdleTime?(level: LogLevel, event: string, details: object): void
   /** Called when the turn is over, before its result is returned. The session can then run another turn. */
   onSettled(): void
@@ -72,8 +72,8 @@ export abstract class AgentTurn {
       onWait: (idleTime) => this.#reportWaiting(idleTime),
       onStalled: (idleTime) => this.#reportStalled(idleTime),
       onWake: (sleepDriftMs) => {
-        // Log the sleep once for each of the two timers, the idle timeout and the wait notices. Neither counts the
-        // time asleep.
+        // Write one log entry for each timer that doesn't count the time asleep: the idle timeout and the wait
+        // notices.
         const { lastActivityReason } = this.clock
         for (const timer of ['idle_timeout', 'wait_notice'])
           host.log('info', `turn_${timer}_sleep_drift_detected`, { sleepDriftMs, lastActivityReason })
@@ -256,8 +256,8 @@ export abstract class AgentTurn {
 export class TurnRefusedError extends Error {
   /** HTTP status with which the model's service has rejected the request, if known. */
   readonly status: number | undefined
-  /** True if the agent has reported that the conversation is too long for the model. Undefined if it hasn't said: the
-   * message may still mean that. */
+  /** True if the agent has reported that the conversation is too long for the model. If undefined, only the text of
+   * the message can show that. */
   readonly isTooLong: boolean | undefined
   constructor(
     message: string,

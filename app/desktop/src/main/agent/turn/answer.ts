@@ -30,7 +30,7 @@ export class AgentAnswer {
       .trim()
   }
 
-  /** The text of the agent's last message, without the messages before it. */
+  /** The text of the agent's last message only. */
   get lastMessage(): string {
     return this.#whole.findLast(({ text }) => text.trim())?.text.trim() ?? ''
   }

@@ -39,7 +39,7 @@ export function startTurnClock(options: {
   onWait: (idleTime: TurnIdleTime) => void
   /** Called when the agent has made no progress for ten minutes. Not called again until there was new progress. */
   onStalled: (idleTime: TurnIdleTime) => void
-  /** Called after the computer was asleep. The idle time begins anew then. */
+  /** Called after the computer was asleep. The idle time has then been reset. */
   onWake?: (sleepDriftMs: number) => void
 }): TurnClock {
   const startedAt = Date.now()

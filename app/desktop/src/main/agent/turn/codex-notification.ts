@@ -12,8 +12,8 @@ const methodNames: Record<string, string> = {
 }
 export const itemMethodsUnderOtherNames: readonly string[] = Object.values(methodNames)
 
-/** Returns Quillmere's name for the method of a Codex notification. Only the methods in `methodNames` have another
- * name here. */
+/** Returns Quillmere's name for the method of a Codex notification. Methods that aren't in `methodNames` keep their
+ * name. */
 export const normalizeCodexMethod = (method: string): string => methodNames[method] ?? method
 
 const terminalMethods: Record<string, string> = {
@@ -78,9 +78,9 @@ function collabAgentToolCallReferences(item: Record<string, unknown>): SubagentR
   }))
 }
 
-/** Returns the state of a collaborator (an agent that another one has called) after a tool call that concerns it. This
- * is the state that Codex reports, or else the one that the tool leads to. If the tool has closed the collaborator, a
- * reported "running" is outdated and ignored. */
+/** Returns the state of a sub-agent after a tool call that concerns it. This is the state that Codex reports, or
+ * else the usual one after such a call. If the call has closed the sub-agent, a reported "running" is outdated and
+ * ignored. */
 function collabAgentKind(tool: unknown, callStatus: unknown, agentStatus: unknown): string | undefined {
   const [own] =
     Object.entries(agentKinds).find(([, words]) => words.includes(normalizeProtocolToken(agentStatus))) ?? []

@@ -11,12 +11,12 @@ import {
   isAgentRunTerminal,
 } from '@quillmere/domain/agent-turn'
 
-/** A collaborator (an agent that the main agent has called) that a notification mentions. */
+/** A sub-agent that a notification mentions. */
 export interface SubagentReference {
   threadId: string
   agentPath?: string
   kind?: string
-  /** If false, the reference is ignored unless the collaborator is already known. */
+  /** If false, a sub-agent that isn't known yet is ignored instead of added. */
   registerIfMissing?: boolean
 }
 
@@ -34,7 +34,7 @@ interface AgentTurnNotificationRoute {
   isRoot: boolean
   /** The new state for the page. Undefined if nothing has changed. */
   event?: AgentTurnRuntimeState
-  /** How the turn has ended. Undefined while the main agent or a collaborator is working. */
+  /** How the turn has ended. Undefined while the main agent or a sub-agent is working. */
   terminalOutcome?: AgentTurnOutcome
 }
 
@@ -43,8 +43,8 @@ const maxActivityEntries = 80
  * streamed text would send a new state to the page. */
 const heartbeatMs = 5000
 
-/** Tracks the state of the main agent and its collaborators (agents that it has called) during one turn. The methods
- * return the new state if it has changed. The caller must send these states to the page in the same order. */
+/** Tracks the state of the main agent and its sub-agents during one turn. The methods return the new state if it
+ * has changed. The caller must send these states to the page in the same order. */
 export class AgentTurnCoordinator {
   #state: AgentTurnRuntimeState
   #activityNumber: number
@@ -133,7 +133,7 @@ export class AgentTurnCoordinator {
     return this.#endAll('failed', 'Agent runtime failed', error, at)
   }
 
-  /** Returns how the turn has ended, or undefined while the main agent or a collaborator is working. */
+  /** Returns how the turn has ended, or undefined while the main agent or a sub-agent is working. */
   terminalOutcome(): AgentTurnOutcome | undefined {
     const root = this.#state.agents[this.#state.rootAgentId]
     if (!root || !allAgentRunsTerminal(this.#state)) return undefined
@@ -177,7 +177,7 @@ export class AgentTurnCoordinator {
     }
   }
 
-  /** Returns a path for a collaborator that Codex hasn't named, such as "/root/subagent-1" for the first one of the
+  /** Returns a path for a sub-agent that Codex hasn't named, such as "/root/subagent-1" for the first one of the
    * main agent. */
   #fallbackAgentPath(parentAgentId: string): string {
     const siblings = Object.values(this.#state.agents).filter(
