@@ -53,7 +53,8 @@ export const LOCAL_PATH_VARIABLES: Readonly<LocalRuntimePaths> = Object.assign(
   {},
   ...Object.values(AGENT_CLIENTS).map(({ paths }) => paths),
 )
-/** Calls `read` for each path name. A path for which it returns nothing becomes an empty string. */
+/** Returns an object with the result of `read` for each path name. If `read` returns nothing, the path is an empty
+ * string. */
 export const forEachLocalPath = (read: (name: LocalPathName) => string | undefined): LocalRuntimePaths =>
   Object.assign(
     {},

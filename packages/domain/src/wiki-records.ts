@@ -44,7 +44,7 @@ export interface ProjectWikiRequest {
   repositoryUrl: string
   /** "origin/main" or "main". */
   branch?: string
-  /** Fetches before the documents are listed. */
+  /** True to fetch from the remote before the documents are listed. */
   refresh?: boolean
 }
 
