@@ -168,8 +168,8 @@ function imageGenerationPolicy(option: AgentModelOption, path: ProviderModelPath
   }
 }
 
-/** Returns the image model that belongs to an agent model. For the user's own clients, it is the client's image model.
- * All agent models of Quillmere's gateway have the same image model of the gateway. Custom models have none. */
+/** Returns the image model that an agent uses besides its own model: the client's with the user's own account, the
+ * gateway's with Quillmere's gateway. Custom models have none. */
 function imageModelOf({ provider }: AgentModelOption, runtimeId: AgentRuntimeId) {
   const { imageModel } = AGENT_CLIENTS[runtimeId]
   const common: Pick<ProviderModel, 'availability' | 'capabilities' | 'parameters' | 'defaultParameters'> = {
