@@ -308,7 +308,7 @@ function buildResources(): void {
     if (existsSync(link) && realpathSync(link) === realpathSync(join(vendor, triple))) continue
     mkdirSync(dirname(link), { recursive: true })
     rmSync(link, { force: true })
-    // A junction, because creating one needs no special rights on Windows.
+    // Create a junction: unlike a symbolic link, it needs no special rights on Windows.
     symlinkSync(join(vendor, triple), link, 'junction')
   }
 }

@@ -29,7 +29,7 @@ export interface DriveOptions {
 export interface Driven {
   /** The page of the newest window. */
   readonly page: Page
-  /** The temporary folder that the application takes for the user's home directory. */
+  /** The temporary folder that the application uses as the user's home directory. */
   readonly home: string
   readonly quillmereHome: string
   readonly cloud: Cloud

@@ -1,5 +1,5 @@
-// Checks that each export is used by another file. If the export isn't used in its own file either, uses in tests don't
-// count: apart from the tests, the code would be dead.
+// Checks that each export is used by another file. Uses in tests count only if the export is also used in its own file:
+// otherwise only tests would use that code.
 import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -14,8 +14,8 @@ for (const top of ['app/desktop/src', 'app/desktop/mcp', ...Object.values(packag
     if (/\.(tsx?|mjs)$/.test(name) && !name.includes('node_modules'))
       texts.set(join(top, name), readFileSync(join(root, top, name), 'utf8'))
 
-/** The exports that other files import, each as file and name, such as "tools/build.ts build". The name "*" stands for
- * all exports of a file. */
+/** The exports that other files import, each as "<file> <name>", such as "tools/build.ts build". The name "*" stands
+ * for all exports of a file. */
 const usedByCode = new Set()
 const usedByTests = new Set()
 const imports =

@@ -19,7 +19,7 @@ interface Program {
  * main process is idle most of the time, so it needs no more. */
 export const mainFlags = ['--v8-pool-size=1']
 
-/** Signals with which users end the application. So they are no sign of a failure. */
+/** Signals with which users end the application. An exit after one of them is no failure. */
 const userSignals = ['SIGINT', 'SIGTERM', 'SIGHUP', 'SIGKILL']
 
 /** Runs the application and resolves to its exit code. `program` is called before every start, because an update

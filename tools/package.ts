@@ -81,7 +81,8 @@ export async function packageApplication(options: PackageOptions): Promise<strin
   return folder
 }
 
-/** Returns the packages that contain native code, and the packages with their libraries for this system. */
+/** Returns the names of the packages with native code, and of the packages that contain their libraries for this
+ * system. */
 function nativePackages(): string[] {
   const names = ['@napi-rs/keyring', ...(process.platform === 'win32' ? ['koffi'] : [])]
   return names.flatMap((name) => {
@@ -91,8 +92,8 @@ function nativePackages(): string[] {
   })
 }
 
-/** Copies the Node executable and checks that the copy runs. It may not: some package managers install only a small
- * program that needs a library beside it. */
+/** Copies the Node executable and checks that the copy runs. Some package managers install only a small program that
+ * needs a library beside it, so its copy fails. */
 function copyNode(application: string): void {
   const node = join(application, basename(process.execPath))
   copyFileSync(process.execPath, node)

@@ -59,7 +59,7 @@ export function startOf({ home }: Driven, taskId: string) {
       if (isOurs && command.includes('app-server'))
         return { command, env: Object.fromEntries(env.map((line) => line.split(/=(.*)/s, 2))) }
     } catch {
-      // Skip this process: it has exited meanwhile.
+      // Skip this process: it has exited since its folder was listed.
     }
   }
   throw new Error('The agent has no process.')

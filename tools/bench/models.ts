@@ -15,8 +15,8 @@ const choice = (providerId: string, modelId: string) => ({
   parameters: { effort: 'low' },
 })
 
-/** Returns a function that builds the registry with `count` models that the user has added, and resolves the choice of
- * the last one. */
+/** Returns a function that builds the registry with `count` models that the user has added, and selects the last
+ * one. */
 function resolving(count: number) {
   const models = Array.from({ length: count }, (_, index) =>
     buildCustomAgentModelOption({

@@ -14,7 +14,8 @@ import {
 import { byTurns, type Measure } from '../bench.ts'
 import { fillRepository } from './setup.ts'
 
-/** Runs a program without blocking this process, which has to forward the data of the slow connection meanwhile. */
+/** Runs a program without blocking this process, which has to forward the data of the simulated slow connection
+ * meanwhile. */
 async function run(command: string, args: string[], input = ''): Promise<void> {
   const child = spawn(command, args, { stdio: ['pipe', 'ignore', 'inherit'] })
   child.stdin.end(input)

@@ -26,7 +26,7 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
 }
 
 async function start(rounds: number): Promise<Measure[]> {
-  // Leave this variable empty: otherwise Node first reads additional certificates, which takes up to 50 ms.
+  // Leave this variable empty: otherwise Node would read additional certificates at the start, which takes up to 50 ms.
   const app = await openApplication({ env: { NODE_EXTRA_CA_CERTS: '' } })
   try {
     const time = await byTurns(rounds, {

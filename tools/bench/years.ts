@@ -24,7 +24,8 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
     const fresh = await openHome(newHome, opened)
     // A short run uses the new folder for both: it only checks that the benchmark works.
     const old = short ? fresh : await openHome(threeYears, opened)
-    // Skip this in a short run, whose measurement would still include the end of the start.
+    // Leave this out of a short run: the application has only just started, and its start would still affect the
+    // result.
     const resting = short ? [] : await atRest(fresh, 60)
     const rounds = short ? 1 : 9
     const start = await byTurns(rounds, { ours: () => startOf(old), reference: () => startOf(fresh) })
@@ -140,8 +141,8 @@ function writePast({ quillmereHome, home }: Driven, userId: string, past: Past):
     const own = randomUUID()
     write(join(threads, day, `rollout-${second}-${own}.jsonl`), text.replaceAll(id, own))
   }
-  // Delete Codex's database of conversations. Codex creates it again from the conversation files, including
-  // the copies.
+  // Delete Codex's database of conversations. Codex creates it again from the conversation files, including the copies
+  // that were written above.
   for (const name of readdirSync(dirname(threads)))
     if (name.startsWith('state_')) rmSync(join(dirname(threads), name))
 }
@@ -227,7 +228,7 @@ function costs(root: number) {
         bytes: written ? Number(written[1]) : 0,
       })
     } catch {
-      // Skip this process: it has just exited.
+      // Skip this process: it has exited since its folder was listed.
     }
   const isBelow = (id: number): boolean => id === root || (id > 1 && isBelow(processes.get(id)?.parent ?? 0))
   const own = [...processes].filter(([id]) => isBelow(id)).map(([, process]) => process)

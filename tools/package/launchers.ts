@@ -33,8 +33,8 @@ ${start} "$version/node" "$version/main/packaged.js"`
 function writeBundle(installation: string): void {
   const contents = join(installation, '..')
   mkdirSync(join(contents, 'MacOS'))
-  // The script exits immediately, and the application keeps running in a process group of its own. If the script kept
-  // running, macOS would not run it again at the next double-click, but wait until the running one responds.
+  // Exit the script immediately, and let the application run in a process group of its own. If the script kept running,
+  // macOS would not run it again at the next double-click, but wait until the running one responds.
   const script = startScript('$(cd "$(dirname "$0")/../Resources" && pwd -P)', 'set -m\n')
   writeFileSync(join(contents, 'MacOS', 'Quillmere'), `${script} > /dev/null 2>&1 &\n`, runnable)
   writeFileSync(join(contents, 'Info.plist'), bundleInfo)

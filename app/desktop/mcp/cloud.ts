@@ -16,7 +16,7 @@ const usageContext = z.object({
   turnId: z.string().nullish(),
 } satisfies Record<keyof UsageContext, z.ZodType>)
 
-/** Returns the task and turn that the agent is working for. The application rewrites the file whenever a turn starts or
+/** Reads which task and turn the agent is working for. The application updates this file whenever a turn starts or
  * ends. */
 export const readUsageContext = async () =>
   usageContext.parse(JSON.parse(await readFile(process.env.QUILLMERE_USAGE_CONTEXT_FILE ?? '', 'utf8')))

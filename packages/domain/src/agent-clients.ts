@@ -53,14 +53,15 @@ export const LOCAL_PATH_VARIABLES: Readonly<LocalRuntimePaths> = Object.assign(
   {},
   ...Object.values(AGENT_CLIENTS).map(({ paths }) => paths),
 )
-/** Calls `read` for each path name. A path for which it returns nothing becomes an empty string. */
+/** Returns an object with the result of `read` for each path name. If `read` returns nothing, the path is an empty
+ * string. */
 export const forEachLocalPath = (read: (name: LocalPathName) => string | undefined): LocalRuntimePaths =>
   Object.assign(
     {},
     ...Object.keys(LOCAL_PATH_VARIABLES).map((name) => ({ [name]: read(name as LocalPathName) ?? '' })),
   )
 
-/** An agent client that the user has installed, used with the user's own account. */
+/** Id of the provider for an agent client that the user has installed. The client uses the user's own account. */
 export type LocalProviderId = `local-${AgentRuntimeId}`
 
 export const AGENT_RUNTIME_IDS = Object.keys(AGENT_CLIENTS) as AgentRuntimeId[]

@@ -6,8 +6,8 @@ interface AgentStep {
   changesFiles?: true
 }
 
-/** The steps of an agent in a turn, by the item type in the agent's notifications. For other types the progress shows
- * the type itself. */
+/** The steps of an agent in a turn, by the item type in the agent's notifications. For an unknown item type, the
+ * progress shows the type itself. */
 export const agentSteps: ReadonlyMap<unknown, AgentStep> = new Map<unknown, AgentStep>([
   ['commandExecution', { words: 'command', isCommand: true, changesFiles: true }],
   ['fileChange', { words: 'file changes', changesFiles: true }],

@@ -124,8 +124,8 @@ export interface ContextResumeMessage {
   createdAtIso?: string
 }
 
-/** The newest messages of a conversation, given to an agent that doesn't know the conversation, so that it can
- * continue. */
+/** The newest messages of a conversation. An agent that doesn't know the conversation gets them, so that it can
+ * continue the conversation. */
 export interface ContextResume {
   source?: 'local-cache'
   previousThreadId?: string
@@ -160,10 +160,10 @@ export interface AgentTaskTurnRequest extends ModelChoice {
   worktreePath: string
   location?: WorkspaceLocation
   prompt: string
-  /** Context for the agent besides the prompt, such as a Git operation that has failed. */
+  /** Information for the agent in addition to the prompt, for example about a Git operation that has failed. */
   promptContext?: string
-  /** Id of the prompt, which is also saved in the record of the turn's job (see `TurnJob`). With this id, the record
-   * keeps the result until a page has stored it. */
+  /** Id of the prompt. If it is set, the turn's job keeps its result until a page has stored the result (see
+   * `TurnJob`). */
   promptId?: string
   /** "raw" sends the prompt unchanged, without Quillmere's instructions for tasks. */
   promptMode?: 'raw'
@@ -211,7 +211,7 @@ export interface TurnOfChat {
   conversationId: string
 }
 
-/** Requests the state of a turn. */
+/** A request for the state of a turn. */
 export interface AgentTurnControlRequest extends TurnOfTask {
   authToken: string
   worktreePath: string
@@ -288,8 +288,8 @@ interface ProgressLine {
   level: AgentProgressLevel
   message: string
   threadId?: string
-  /** The method of the agent's notification from which this progress line was made. `itemType` is the type of the item
-   * in that notification. */
+  /** The method of the agent's notification that this progress line describes. `itemType` is the type of the item in
+   * that notification. */
   sourceMethod?: string
   itemType?: string
 }
@@ -324,8 +324,8 @@ export interface CodexRuntimeInfo {
   error?: string
 }
 
-/** Tells the tool servers which task and turn they work for. Written as one line of JSON to a file that they read at
- * every call. */
+/** The task and turn that the tool servers work for. Written as one line of JSON to a file that the tool servers read
+ * at every call. */
 export interface UsageContext {
   projectId?: string | null
   workflowId?: string | null

@@ -37,8 +37,8 @@ function codexProviderId({ id, provider, providerInstanceId }: AgentModelOption)
   return id
 }
 
-/** Returns the registry path (agent client, provider and model id) for a model id. Only an exact match counts, so that
- * a stored choice never selects another model than the one it names. */
+/** Returns the registry path (agent client, provider and model id) for a model id. Only an exact match counts:
+ * otherwise a stored id could select another model. */
 export function legacyAgentModelPath(
   modelId: string,
   customModels: readonly AgentModelOption[] = [],
@@ -48,8 +48,8 @@ export function legacyAgentModelPath(
   return option && providerModelPathForLegacyModel(option)
 }
 
-/** Returns the display name of the agent client that runs a model choice. A choice that names no client runs with
- * Codex. */
+/** Returns the display name of the agent client for a stored model selection. If the selection names no client, the
+ * client is Codex. */
 export function clientOfChoice({
   selection,
   model = '',
@@ -168,8 +168,8 @@ function imageGenerationPolicy(option: AgentModelOption, path: ProviderModelPath
   }
 }
 
-/** Returns the image model that belongs to an agent model. For the user's own clients, it is the client's image model.
- * All agent models of Quillmere's gateway have the same image model of the gateway. Custom models have none. */
+/** Returns the image model that an agent uses besides its own model: the client's with the user's own account, the
+ * gateway's with Quillmere's gateway. Custom models have none. */
 function imageModelOf({ provider }: AgentModelOption, runtimeId: AgentRuntimeId) {
   const { imageModel } = AGENT_CLIENTS[runtimeId]
   const common: Pick<ProviderModel, 'availability' | 'capabilities' | 'parameters' | 'defaultParameters'> = {

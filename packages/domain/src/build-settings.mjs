@@ -12,7 +12,7 @@ export const buildSettings = {
   apiBaseUrls: { stage: '', production: '' },
   /** The e-mail address for users who need help with a payment. */
   supportAddress: 'support@quillmere.example',
-  /** The price list that the maker of the default model publishes. */
+  /** URL of the price list that the maker of the default model publishes. */
   priceListUrl: 'https://openai.com/api/pricing/',
   /** The public key that verifies the update feed (raw ed25519, base64). While it is empty, a package that signs its
    * own feed entry contains the key for that signature. */

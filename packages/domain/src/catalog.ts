@@ -338,6 +338,6 @@ export const DEFAULT_AGENT_MODEL = 'gpt-5.6-sol-zevavaduvu'
 export const defaultAgentThinkingLevelFor = (option: AgentModelOption): EffortLevel | undefined =>
   option.levels.find(({ id }) => id === option.defaultThinkingLevel) ?? option.levels[0]
 
-/** Replaces "ultra" by "max" for Luna, which no longer offers "ultra". Stored choices may still contain it. */
+/** Replaces "ultra" by "max" for Luna, which no longer offers "ultra". Stored selections may still contain "ultra". */
 export const migratePersistedCodexGptEffort = (upstreamModelId: string, effort: string): string =>
   upstreamModelId === 'gpt-5.6-luna' && effort === 'ultra' ? 'max' : effort

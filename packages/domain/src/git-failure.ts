@@ -6,10 +6,11 @@ export interface GitFailure {
   kind: GitFailureKind
   /** The reason in one line. */
   sentence: string
-  /** Git's output without the command, the progress and the standard advice. If `sentence` tells the user how to get
-   * access to a remote, `details` is the same text. */
+  /** Git's output without the command, the progress and the standard advice. The same text as `sentence` if that tells
+   * the user how to get access to a remote. */
   details: string
-  /** For the kind "locked" the lock file. For "in-the-way" the files that Git would overwrite. */
+  /** Files that are the reason. For the kind "locked", the lock file. For "in-the-way", the files that Git would
+   * overwrite. */
   files: string[]
 }
 
@@ -229,8 +230,8 @@ export function readGitFailure(message: string): GitFailure {
 function askedOf(args: string, host: string | undefined, code: string | undefined): Asked {
   // `ssh` itself failed, so Git never ran on the host.
   if (host && code === '-1') return { again: `\`ssh ${host}\``, byAddress: true, machine: 'this machine' }
-  // The user will run this command in a shell, and the address may come from another person. So leave it out if any of
-  // its characters has a meaning for a shell.
+  // The user will run this command in a shell, and the URL may come from another person. So leave the URL out if it
+  // contains characters with a special meaning in a shell.
   const [, url] = / -- (?=\S*:)([\p{L}\p{N}_.:/@~%+=,-]+)(?= |$)/u.exec(args) ?? []
   const again = url ? `\`git ls-remote ${url}\`` : "`git fetch` in the task's worktree"
   return {
@@ -242,7 +243,7 @@ function askedOf(args: string, host: string | undefined, code: string | undefine
 
 /** Returns the line that contains the reason. Git's own errors begin with "fatal:" or "error:". A program that Git has
  * started, such as `ssh` or a hook, prints its reason last and without such a prefix. commitlint puts "✖" before each
- * reason, and also before their number, which it prints last. */
+ * reason, and also before its last line, which contains only the number of reasons. */
 function firstReason(lines: string[]): string {
   const marked = lines.find((line) => /^((fatal|error): |\s*✖ .*[^:.]$)/i.test(line))
   return (marked ?? lines.at(-1) ?? '').replace(/^((fatal|error): |\s*✖ )/i, '').trim()

@@ -43,7 +43,7 @@ export interface TurnJob extends BaseJob<AgentTurnResult> {
 /** A Git operation on a task's branch, such as a commit or a sync. */
 export interface GitJob extends BaseJob<GitOperationResult | RemoteBranchList> {
   kind: 'git'
-  /** The operation's card in the task's conversation, as the page created it. */
+  /** The record of this operation that the task's conversation shows. Created by the page. */
   operation?: TaskOperation
   /** True while the operation waits for a hook, the network or the commit message. It can be stopped then. */
   isStoppable?: boolean

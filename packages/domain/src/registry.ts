@@ -35,7 +35,7 @@ export interface ProviderModel {
   id: string
   label: string
   upstreamModelId: string
-  /** Path of the API for image models. Other models have none. */
+  /** Path of the image API. Only set for image models. */
   endpointPath?: string
   availability: Availability
   capabilities: ModelCapability[]

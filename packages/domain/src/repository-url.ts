@@ -7,8 +7,8 @@ export function checkedRepositoryUrl(url: string): string {
   return text
 }
 
-/** Returns the form in which URLs of the same repository are equal, whatever their scheme, user, port, letter case and
- * suffix: the host, a slash and the path. */
+/** Returns the host, a slash and the path of a URL. This text is the same for all URLs of a repository, whatever their
+ * scheme, user, port, letter case and suffix. */
 export function normalizeRepositoryUrl(url: string): string {
   const trimmed = url.trim()
   // On Windows, Git accepts both slashes and backslashes in a path.

@@ -57,7 +57,7 @@ type AgentSelectionErrorCode =
   | 'invalid_selection'
 type AgentSelectionResult = { ok: true; value: AgentSelectionResolution } | AgentSelectionError
 
-/** The model choice in a stored record: `selection`, or `model` and `thinkingLevel` in older records. */
+/** The model selection in a stored record: `selection`, or `model` and `thinkingLevel` in older records. */
 interface PersistedAgentSelectionInput {
   selection?: unknown
   model?: unknown
@@ -71,7 +71,7 @@ export type PersistedAgentSelectionResult =
       ok: true
       selection: AgentSelection
       resolved: AgentSelectionResolution
-      /** Fields that are still stored beside the selection, for older versions. */
+      /** Fields that are still stored beside the selection, for older versions of the application. */
       legacy: { model: string; thinkingLevel: string }
     }
   | AgentSelectionError
@@ -211,12 +211,12 @@ function migratePersistedAgentSelection(
     : { ...selection, parameters: { ...selection.parameters, effort: current } }
 }
 
-/** Error message for the user who chose the model, or who sent a prompt from another device to a task with this choice.
- * The error's code and path have the details. */
+/** Message for the user if a stored model is no longer available. Also shown on another device if a prompt from there
+ * needs that model. The error's `code` and `path` contain the details. */
 const CHOICE_GONE = 'The chosen model is no longer available. Choose another model.'
 
-/** Returns the stored choice, checked against the registry. If a record has a selection, its older fields are ignored:
- * they may name another model. */
+/** Returns the stored model selection, checked against the registry. If a record has a `selection`, ignores its older
+ * fields `model` and `thinkingLevel`, which may name another model. */
 export function resolvePersistedAgentSelection(
   input: PersistedAgentSelectionInput,
 ): PersistedAgentSelectionResult {
@@ -268,8 +268,8 @@ export function resolveProviderModelImageGeneration(
 
 export type AgentExecutionProvider = LocalProviderId | 'custom' | 'quillmere'
 
-/** Returns what kind of agent session a choice needs: one with the user's own account, with a provider that the user
- * added, or with Quillmere's gateway. */
+/** Returns whether a model runs with the user's own account, with a provider that the user added, or with Quillmere's
+ * gateway. */
 export function agentRuntimeExecutionProvider({
   runtime,
   provider,
@@ -284,15 +284,15 @@ export function agentRuntimeExecutionProvider({
 export const agentRuntimeRequestModelId = ({ provider, model }: AgentSelectionResolution): string =>
   provider.transport === 'quillmere-gateway' ? model.id : model.upstreamModelId
 
-/** Returns a text that is the same for equal choices, whatever the order of their parameters. Used to find out whether
- * a running agent session has the chosen model. */
+/** Returns the same text for equal selections, whatever the order of their parameters. Used to find out whether a
+ * running agent has the selected model. */
 export const agentSelectionFingerprint = (selection: AgentSelection): string =>
   [selection.runtimeId, selection.providerId, selection.modelId, stableJson(selection.parameters)].join(
     '\u0001',
   )
 
-/** True if an agent's thread (its saved conversation) can continue with `selection`. `fingerprint` is that of the
- * choice that the thread had before. */
+/** True if an agent's thread (its saved conversation) can continue with `selection`. `fingerprint` identifies the
+ * selection that the thread has used before (see `agentSelectionFingerprint`). */
 export function canContinueThread(fingerprint: string, selection: AgentSelection): boolean {
   const { runtimeId, providerId } = selection
   const isSameAgent = fingerprint.startsWith(`${runtimeId}\u0001${providerId}\u0001`)

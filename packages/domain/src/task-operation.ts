@@ -10,7 +10,7 @@ interface Action {
   stopped: string
   /** Shown if the operation failed without an error message. */
   error: string
-  /** Name of the operation in "… is available only inside the desktop runtime." */
+  /** Name of the operation, for the message "… is available only inside the desktop runtime." */
   name: string
 }
 
@@ -98,7 +98,7 @@ interface TaskOperationStep {
   at?: string
 }
 
-/** Names of the statuses, as the operation's card shows them. */
+/** Names of the statuses, as the conversation shows them. */
 export const taskOperationStatuses = {
   running: 'Running',
   success: 'Completed',

@@ -35,7 +35,7 @@ export interface WikiChatSession {
   userId: string
   projectId: string
   status: 'idle' | 'running' | 'stopping'
-  /** The id of the agent's thread (its saved conversation). Empty until the agent has sent one. */
+  /** The id of the agent's thread (its saved conversation). Empty until the agent has reported an id. */
   threadId: string
   messages: WikiChatMessage[]
   /** Increases with every change, so that a receiver knows which copy is newer. */

@@ -4,8 +4,8 @@ import type { WikiEntry } from './wiki-records.ts'
 export const wikiTreeRoot = '.quillmere/wiki'
 /** Folder of resources that the documents share. It is never listed. */
 const WIKI_ASSET_ROOT = 'assets'
-/** Path of the page with the rules for writing wiki documents. The page is part of the application, so no repository
- * contains it. */
+/** Path of the document with the rules for writing wiki documents. The document is part of the application, so no
+ * repository contains it. */
 export const wikiRulesPath = 'rules.md'
 
 export const isWikiHtmlPath = (filePath: string): boolean => /\.html?$/i.test(filePath.trim())

@@ -1,4 +1,4 @@
-/** Defines the records of a project's wiki documents, for lists and for reading. */
+/** Defines the requests and results for listing and reading a project's wiki documents. */
 
 export interface WikiEntry {
   name: string
@@ -44,7 +44,7 @@ export interface ProjectWikiRequest {
   repositoryUrl: string
   /** "origin/main" or "main". */
   branch?: string
-  /** Fetches before the documents are listed. */
+  /** True to fetch from the remote before the documents are listed. */
   refresh?: boolean
 }
 

@@ -8,7 +8,7 @@ import type { TaskOperation } from './task-operation.ts'
 
 /** The machine of a worktree. The kind "ssh" stands for every remote machine that offers a shell. To support another
  * way to open a shell, extend `connectionTo` (`workspace/ssh-shells.ts`). Do not add another `kind`: most code would
- * take it for this machine. */
+ * treat its worktrees as local. */
 export type WorkspaceLocation = LocalLocation | SshLocation
 
 export interface LocalLocation {
@@ -59,7 +59,7 @@ export interface TaskWorkspaceBinding {
   thinkingLevel: string
   selection?: AgentSelection
   permissionMode: AgentPermissionMode
-  /** The user's choice for the task's first set-up. Absent once there is a worktree. */
+  /** The repository that the user has selected for the task's first set-up. Absent once there is a worktree. */
   wanted?: RepositoryChoice
   codexThreadId?: string
   codexStatus: (typeof bindingAgentStatuses)[number]
@@ -69,9 +69,9 @@ export interface TaskWorkspaceBinding {
 /** The repository in which a set-up creates a worktree. */
 export interface RepositoryChoice {
   setupMode: 'managed-clone' | 'existing-repo'
-  /** The folder in which the managed clone is created, a clone that belongs to Quillmere. */
+  /** Folder for the managed clone, the clone that Quillmere creates itself. */
   projectRoot?: string
-  /** Any folder inside an existing checkout. */
+  /** The user's existing checkout, or any folder inside it. */
   existingRepoPath?: string
 }
 
@@ -205,7 +205,7 @@ export interface DirectoryDetectionResult {
   isMainWorktree?: boolean
   projectRoot?: string
   clonePath?: string
-  /** The address of origin, if the directory is a checkout of another repository than the project's. */
+  /** URL of the checkout's remote "origin". Only set if that is another repository than the project's. */
   originMismatch?: string
   error?: string
   /** True if the host cannot be reached. Nothing is known about the directory then. */
@@ -259,7 +259,7 @@ export interface GitCommitSummary {
 
 export interface TaskGitInfoRequest {
   taskBinding?: TaskWorkspaceBinding
-  /** The project's repository. If absent, the address of origin is not checked. */
+  /** URL of the project's repository. If absent, the URL of the remote "origin" is not checked. */
   repositoryUrl?: string
   targetBranch?: string
   workingBranch?: string
@@ -271,7 +271,7 @@ export interface TaskGitInfo {
   /** Number of changed files that are missing in `changedFiles`, because that list has a maximum length. */
   moreChangedFiles?: number
   targetBranch: string
-  /** True if the target branch exists on origin. Absent if there is no worktree. */
+  /** True if the target branch exists on the remote. Absent if there is no worktree. */
   targetExists?: boolean
   workingBranch: string
   worktreePath: string
@@ -290,22 +290,22 @@ export interface TaskGitInfo {
   /** The commit that is checked out. Only set while the worktree is on no branch, for example while somebody looks at
    * an older commit. */
   detachedAt?: string
-  /** The address of origin, if it isn't the project's repository and the user has not confirmed it. Until then nothing
-   * is pushed. */
+  /** URL of the remote "origin". Only set if that is another repository than the project's and the user has not
+   * confirmed it. Until then nothing is pushed. */
   originMismatch?: string
   /** Set while nothing is known about the worktree. Contains the reason. */
   unknown?: string
 }
 
-/** The user's decision about a checkout whose origin isn't the project's repository. It applies to all worktrees of the
- * checkout. */
+/** The user's decision about a checkout whose remote "origin" isn't the project's repository. The decision applies to
+ * all worktrees of the checkout. */
 export interface OriginDecision {
   location?: WorkspaceLocation
   /** Path of the checkout or of one of its worktrees. */
   path: string
-  /** The project's repository. */
+  /** URL of the project's repository. */
   repositoryUrl: string
-  /** True to keep the address of origin, such as that of a fork. False to replace it by the project's. */
+  /** True to keep the URL of the remote "origin", such as that of a fork. False to replace it by the project's URL. */
   stays: boolean
 }
 
@@ -395,7 +395,8 @@ export interface GitCommitLog {
 
 export interface TaskWorkspaceRequest {
   taskBinding?: TaskWorkspaceBinding
-  /** The card in the task's conversation that the page created for this operation. The operation's job keeps it. */
+  /** The record of this operation that the task's conversation shows. The page creates the record, and the operation's
+   * job keeps it. */
   operation?: TaskOperation
 }
 
@@ -413,7 +414,7 @@ export interface TaskBranchChange extends TaskWorkspaceRequest {
 export interface TaskBranchRequest extends TaskWorkspaceRequest {
   /** "origin/<branch>". */
   targetRemoteBranch: string
-  /** The project's repository. Nothing is pushed to another one until the user has confirmed it. */
+  /** URL of the project's repository. Nothing is pushed to another repository until the user has confirmed it. */
   repositoryUrl?: string
 }
 
@@ -444,7 +445,7 @@ export interface GitOperationResult {
   pushed?: boolean
   createdTargetBranch?: boolean
   targetRemoteBranch?: string
-  /** The address for creating a pull request, as the host printed it after the push. */
+  /** URL for creating a pull request, as the Git server printed it after the push. */
   pullRequestUrl?: string
   originalHead?: string
   finalHead?: string
@@ -472,10 +473,10 @@ export interface ProjectRemoteBranchesRequest {
 export interface RemoteBranchList {
   ok: boolean
   branches: string[]
-  /** Maps a branch on origin to the local branch that was pushed there from this worktree. Contains only local branches
-   * that the worktree has left since. */
+  /** Maps a branch on the remote to the local branch that was pushed there from this worktree. Contains only local
+   * branches that are no longer checked out in the worktree. */
   pushedFrom?: Record<string, string>
-  /** Branches that were renamed or deleted on origin. A push does not create them again. */
+  /** Branches that were renamed or deleted on the remote. A push does not create them again. */
   deleted?: string[]
   steps?: SetupStep[]
   error?: string

@@ -60,8 +60,8 @@ export function createAccounts(store: Store, now: () => number, sendMail: (text:
     const sent = codes.get(key)
     const valid = sent && sent.tries < CODE_TRIES && now() < sent.sentAt + CODE_LIFE_MS
     if (valid && sent.code === typed.trim()) {
-      // Keep the entry of the used code, but leave no tries. Its time also makes the user wait a minute
-      // before requesting another code.
+      // Keep the entry of the used code, but allow no more tries. The entry's time makes the user wait a minute before
+      // requesting another code.
       sent.tries = CODE_TRIES
       return
     }

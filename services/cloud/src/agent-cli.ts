@@ -20,7 +20,7 @@ export interface ModelRequest {
   tools?: Tool[] | undefined
 }
 
-/** The state of a turn: the user's newest prompt, and the last tool call after that prompt whose output has arrived. */
+/** The state of a turn: the user's newest prompt, and the last finished tool call since then. */
 export interface Turn {
   prompt: string
   last?: { step: number; call: Call; output: string }
@@ -130,7 +130,7 @@ text(found ? await tools[found.name](${JSON.stringify(args)}) : 'There is no too
       const server = tools.find((tool) => tool.tools?.some((inner) => inner.name === name))
       return direct('tool', name, args, server?.name)
     },
-    // The names of sub-agents must be unique within the conversation.
+    // Generate a new name, because the names of sub-agents must be unique within the conversation.
     spawn: (message: string) =>
       byScript
         ? direct(

@@ -29,7 +29,7 @@ const checkout = z.object({
   method: z.enum(rechargeMethods).default('card'),
 })
 
-/** Price of all models that are missing in the client's price list. */
+/** Price of all models that `managedTextPricing` does not contain. */
 const otherPricing = usdTextTokenPricing(2, 2, 2)
 
 /** Returns the cost in millionths of a dollar. Dollars per million tokens are the same as millionths of a dollar per

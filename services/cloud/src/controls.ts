@@ -90,7 +90,7 @@ export function createControls() {
       cut(match: string, times = 1): void {
         act(match, times, { kind: 'cut' })
       },
-      /** Removes all effects that are still set for later requests. */
+      /** Removes all remaining effects (see `take`). */
       calm(): void {
         rules.length = 0
       },

@@ -1,7 +1,7 @@
-// Runs the service as a process of its own: main.ts DATA_FOLDER PAGE_ORIGIN. The first line of output
-// contains the service's address and the path of the newest e-mail. All further output is for the user. The
-// service exits when its standard input closes. That is a pipe, which closes when the last process that holds
-// its other end has exited. The caller makes sure that no other process uses the data folder.
+// Runs the service as a process of its own: main.ts DATA_FOLDER PAGE_ORIGIN. The first line of output contains the
+// service's address and the path of the file with the newest e-mail. All further output is for the user. The service
+// exits when its standard input closes. That input is a pipe, which closes when the last process that holds its other
+// end has exited. The caller makes sure that no other process uses the data folder.
 import { createHash } from 'node:crypto'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -17,7 +17,7 @@ process.stdin.once('close', () => process.exit())
 if (!process.stdin.isTTY) for (const signal of ['SIGINT', 'SIGHUP'] as const) process.on(signal, () => {})
 
 mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
-/** Path of the newest e-mail, for users who started the application without a terminal. */
+/** Path of the file with the newest e-mail, for users who started the application without a terminal. */
 const mail = join(dataFolder, 'mail.txt')
 function sendMail(text: string): void {
   console.log(text)

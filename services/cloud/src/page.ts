@@ -16,8 +16,8 @@ function compare(left: SortKey, right: SortKey): number {
 
 /** Returns a page of a list. The cursor contains the time and the sort key of the page's last record. While a client
  * loads a list, a changed record may move from a later page to one that the client has loaded already. So the next page
- * also contains such records. Set `still` for a list whose records never move: otherwise changed records would be
- * returned twice. */
+ * also contains such records. Set `still` for a list in which changed records never move: otherwise the client would
+ * get them twice. */
 export function pageOf<Item extends Stored>(
   store: Store,
   query: URLSearchParams,

@@ -15,14 +15,15 @@ export interface ServerQuirks {
   letsKeep: boolean
   /** Closes the connection after each response. */
   hangsUp: boolean
-  /** Delay of each response. */
+  /** Delay of each response in milliseconds. */
   delayMs: number
   /** Leaves out the messages of errors, and the optional fields of records. */
   isTerse: boolean
   /** Sorts messages by the time at which the service received them, newest first, instead of by the time at which they
    * were written. */
   pagesByArrival: boolean
-  /** Lets only one of a user's desktops take remote commands: the first or the last one that requested a lease. */
+  /** Lets only one of a user's desktops take remote commands (prompts sent from another device): the first or the last
+   * desktop that asked for them. */
   oneDesktop: 'first' | 'last' | false
 }
 

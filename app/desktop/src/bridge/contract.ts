@@ -136,11 +136,11 @@ export const contract = {
   },
   session: {
     read: ask<() => AuthSession | null>(),
-    /** Like `read`, but waits until the user has unlocked the system's key store, which contains the key of the stored
-     * session. */
+    /** Like `read`, but waits until the user has unlocked the system's key store, which contains the key that decrypts
+     * the session. */
     readLate: ask<() => AuthSession | null>(),
-    /** Stores a session in place of the one with the token `replaces`. Does nothing and returns false if another
-     * session is stored. If `replaces` is null, any session is replaced. */
+    /** Stores a sign-in session. If `replaces` is a token, stores the session only in place of the one with that token,
+     * and otherwise returns false. */
     save: ask<(session: AuthSession, replaces: string | null) => boolean>(),
     /** Deletes the stored session if it has this token. */
     clear: ask<(token: string) => boolean>(),

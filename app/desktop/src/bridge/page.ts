@@ -24,7 +24,7 @@ export function createBridge(
         waiting.set(id, { resolve, reject })
       })
 
-  /** Resolves to false if JSON cannot represent the document, just as if it could not be written. */
+  /** Writes a stored document. If JSON cannot represent the value, resolves to false, as for any other failed write. */
   const writeJson = (key: string, value: unknown) =>
     ask('cache.writeJson')(key, value).catch((error) => {
       if (!(error instanceof TypeError)) throw error

@@ -181,8 +181,9 @@ async function reply(
   }
 }
 
-/** Returns the scripts that run in every document. The one for the isolated world comes first, because it must listen
- * before the page's script sends messages. `pageInfo` becomes a parameter of a function around the page's script. */
+/** Returns the scripts that run in every document. The host's script for the isolated world comes first, because it
+ * must listen before the page's script sends messages. The page's script is wrapped in a function with the parameter
+ * `pageInfo`. */
 function pageScripts({ scriptsFolder, info }: BrowserHostSettings) {
   const [isolated, page] = ['isolated-world.js', 'page-world.js'].map((name) =>
     readFileSync(join(scriptsFolder, name), 'utf8'),

@@ -10,7 +10,7 @@ export interface Question {
   title: string
   /** The folder that the dialog shows first. */
   folder?: string
-  /** Suggested file name. For an error message or a question, the whole text. */
+  /** Suggested file name. For an error message or a question, the whole text to show. */
   name?: string
   /** Allowed image extensions, without the dot. If there are none, any file can be chosen. */
   extensions?: string[]

@@ -13,9 +13,10 @@ export interface FlagSettings {
 const unwantedFeatures = [
   'Translate',
   'MediaRouter',
-  // The browser would start a spare process while the page is loading, and take time and memory from it.
+  // With this feature, the browser would start a spare process while the page is loading, which would slow down the
+  // page.
   'SpareRendererForSitePerProcess',
-  // With these features, the browser would download hints and the time from its maker.
+  // With these features, the browser would download hints and the current time from its maker's servers.
   'OptimizationHints',
   'OptimizationGuideModelDownloading',
   'OptimizationTargetPrediction',
@@ -56,8 +57,8 @@ export function browserFlags(
     '--disable-background-timer-throttling',
     // Use a single flag for all features: if there are several such flags, only the last one counts.
     `--disable-features=${unwantedFeatures.join()}`,
-    // At each start, the browser asks its maker for component updates and accounts, and no flag turns that off. So
-    // point both requests to a URL that fails.
+    // Point these two requests to a URL that fails. At each start, the browser asks its maker's servers for component
+    // updates and accounts, and no flag turns that off.
     `--component-updater=url-source=${unreachableUrl}`,
     `--gaia-config-contents=${JSON.stringify({ urls: { gaia_url: { url: unreachableUrl } } })}`,
     // The first feature gives each sandboxed document its own process. Otherwise a document whose script never ends

@@ -17,18 +17,18 @@ export async function startBrowser(settings: FlagSettings): Promise<RunningBrows
   const command = findBrowser()
   if (!command) throw new Error(missingBrowserMessage())
   const knowsWindow = prepareProfile(settings.profileFolder)
-  // The browser opens its window before this process can serve the page. So the window first requests its page from
-  // this port, which never responds. If the window showed another page or an error instead, the browser would need an
-  // extra process and an extra navigation. An error that arrives while the host adds its scripts would even leave the
-  // window empty, so the port stays open until the page has loaded.
+  // Open a port that never responds. The window first requests its page from this port, because the browser opens the
+  // window before this process can serve the page. If the window showed another page or an error instead, the browser
+  // would need an extra process and an extra navigation. An error that arrives while the host adds its scripts would
+  // even leave the window empty, so the port stays open until the page has loaded.
   const waitingRoom = createServer().listen(0, '127.0.0.1')
   await once(waitingRoom, 'listening')
   const { port } = waitingRoom.address() as AddressInfo
   const browser = launchBrowser(command, browserFlags(settings, port, knowsWindow))
   browser.on('Page.loadEventFired', () => waitingRoom.close())
   browser.exited.finally(() => waitingRoom.close()).catch(() => {})
-  // If the page crashes before it has loaded, the window often stays empty, and the user could not tell why. So end the
-  // browser, which ends the start with an error.
+  // End the browser if the page crashes before it has loaded. The start then fails with an error message. Otherwise the
+  // window would often stay empty without an explanation.
   browser.on('Inspector.targetCrashed', () => waitingRoom.listening && browser.kill())
   return { ...browser, openWindow: () => openWindow(settings.profileFolder) }
 }

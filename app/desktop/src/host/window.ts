@@ -9,8 +9,8 @@ interface Bounds {
   height: number
 }
 
-/** The isolated world of one document. The object identifies the document: `contextId` does not, because after a crash
- * the page gets a new process, where the same id can occur again. */
+/** The host's isolated world (its own JavaScript context) in one document. Compare documents by this object, not by
+ * `contextId`: after a crash, the page gets a new process, where the same id can occur again. */
 export interface DocumentWorld {
   readonly contextId: number
   /** Messages that are waiting to be sent to the document, as JSON. */
@@ -23,7 +23,7 @@ const MAX_TEXT_LENGTH = 30_000_000
 
 /** One window of the application. The object stays the same when the window's page is reloaded. */
 export class AppWindow implements Caller {
-  /** The isolated world of the current document. Undefined while one document replaces another. */
+  /** The host's isolated world in the current document. Undefined while one document replaces another. */
   world: DocumentWorld | undefined
   readonly #pipe: BrowserPipe
   readonly session: string
@@ -44,8 +44,8 @@ export class AppWindow implements Caller {
     this.deliver({ event, value: value ?? null })
   }
 
-  /** Sends a message to the page. A message for an earlier document is dropped, and so is an event that is too long. A
-   * response that is too long is replaced by an error. */
+  /** Sends a message to the page. Drops messages for an earlier document and events that are too long. Replaces a
+   * response that is too long by an error. */
   deliver(message: MainMessage, world = this.world): void {
     if (!world || world !== this.world) return
     const value = JSON.stringify(message)

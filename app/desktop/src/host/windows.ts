@@ -23,15 +23,15 @@ interface WindowOptions {
   lastClosed(): void
 }
 
-/** Shows the application's page in every window that the browser opens, and closes every other page. Returns
- * the open windows by their session ids. */
+/** Shows the application's page in every window that the browser opens, and closes every other page. Returns the open
+ * windows by the ids of their browser sessions. */
 export function followWindows(pipe: BrowserPipe, options: WindowOptions): ReadonlyMap<string, AppWindow> {
   const windows = new Map<string, AppWindow>()
   /** The preparation of each frame, by frame id. A frame's requests wait until the frame is prepared. Otherwise the
    * page could load before its scripts are added, and could not reach the main process. And an embedded document could
    * still reach the network. */
   const prepared = new Map<string, Promise<unknown>>()
-  /** Sessions (connections to a window) whose page is about to be reloaded. */
+  /** Ids of the browser sessions (connections to a window) whose page is about to be reloaded. */
   const reloading = new Set<string>()
   const isWindow = (frameId: string) => [...windows.values()].some(({ target }) => target === frameId)
 
@@ -54,7 +54,7 @@ export function followWindows(pipe: BrowserPipe, options: WindowOptions): Readon
     const { errorText } = await window.send<{ errorText?: string }>('Page.navigate', {
       url: `${pageOrigin}/`,
     })
-    // The previous document may abort this navigation if it has only just loaded. Then try again.
+    // Try again: the previous document may abort this navigation if that document has only just loaded.
     if (errorText === 'net::ERR_ABORTED') await showPage(window)
   }
 
@@ -90,8 +90,7 @@ export function followWindows(pipe: BrowserPipe, options: WindowOptions): Readon
     const isOurs = isFirstAddress(targetInfo.url)
     const [first] = windows.values()
     if (isOurs && !first) return open(sessionId, targetInfo.targetId)
-    // Close every further page: one that a second start of the application has opened, or one that the browser has
-    // opened on its own.
+    // Close this page. Either a second start of the application has opened it, or the browser has opened it on its own.
     ignoreClosed(pipe.send('Target.closeTarget', { targetId: targetInfo.targetId }))
     if (isOurs && first) ignoreClosed(comeForward(first))
     if (!isOurs) options.foreign(targetInfo.url)
@@ -129,8 +128,8 @@ export function followWindows(pipe: BrowserPipe, options: WindowOptions): Readon
       return ignoreClosed(pipe.send(method, params))
     }
     const embedded = resourceType === 'Document' && !isWindow(frameId)
-    // Do not report the address that a window loads first (see `isFirstAddress`): a second start of the application
-    // also requests it, before its window is closed.
+    // Report blocked documents in frames, but not the URL that a window loads first (see `isFirstAddress`): a second
+    // start of the application also requests that URL, before its window is closed.
     if (embedded && !isFirstAddress(request.url)) options.blockedFrame(request.url)
     if (embedded || !request.url.startsWith(`${pageOrigin}/`))
       // With the reason "Aborted", the current document stays. With any other reason, the browser would replace it by
@@ -154,8 +153,8 @@ export function followWindows(pipe: BrowserPipe, options: WindowOptions): Readon
     if (frameId === windows.get(session)?.target && navigationType.startsWith('reload'))
       reloading.add(session)
   })
-  // While agents are working or prompts are waiting, the page asks the user for confirmation before it is closed. A
-  // reload interrupts nothing, so confirm it without asking.
+  // While agents are working or prompts are waiting, the page asks the user for confirmation before the window closes
+  // or reloads. A reload interrupts nothing, so confirm it without asking the user.
   const unanswered = new Map<string, NodeJS.Timeout>()
   pipe.on('Page.javascriptDialogOpening', ({ type }, session) => {
     if (type !== 'beforeunload') return
@@ -180,8 +179,8 @@ export function followWindows(pipe: BrowserPipe, options: WindowOptions): Readon
     setTimeout(() => ignoreClosed(pipe.send('Page.reload', {}, session)), crashPauseMs)
   })
 
-  // Intercept requests in the whole browser instead of in each session. Otherwise the first request of a frame with
-  // its own process would be missed.
+  // Intercept requests in the whole browser. If each page and frame were intercepted separately, the first request of a
+  // frame with its own process would be missed.
   const patterns = [
     { urlPattern: `${pageOrigin}/*` },
     { urlPattern: '*', resourceType: 'Document' },
@@ -192,12 +191,11 @@ export function followWindows(pipe: BrowserPipe, options: WindowOptions): Readon
   return windows
 }
 
-/** Returns true for the address with which each window of the application opens: the page's host with a port (see
- * `startBrowser`). */
+/** Returns true for the URL that each window loads first: the page's host with a port (see `startBrowser`). */
 const isFirstAddress = (url: string) => url.startsWith(`${pageOrigin}:`)
 
-/** Continues a paused request of a wiki document without changing its headers. So the document cannot read the
- * response: only the page may do that. */
+/** Continues a paused request of a wiki document unchanged. The document cannot read the response: only responses to
+ * the page get the necessary header (see `cloudCall`). */
 const continueUnchanged = (requestId: string) => ({ method: 'Fetch.continueRequest', params: { requestId } })
 
 const attachTo = (type: string) => ({

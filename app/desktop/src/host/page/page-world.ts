@@ -1,4 +1,5 @@
-// Runs in the page's own world of every document, before the page's scripts. Adds only the global object `quillmere`.
+// Runs in every document before the page's own scripts, and shares its global variables with them. Adds only the global
+// object `quillmere`.
 import { createBridge } from '../../bridge/page.ts'
 import type { UpMessage } from '../messages.ts'
 import { guardNavigation } from './guard-navigation.ts'

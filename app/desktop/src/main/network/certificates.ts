@@ -58,7 +58,7 @@ async function systemCertificates(): Promise<string> {
   switch (process.platform) {
     case 'darwin':
       // Read only the system keychain, to which only administrators can add certificates. A user's own keychain also
-      // contains untrusted ones.
+      // contains untrusted certificates.
       return ask('/usr/bin/security', ['find-certificate', '-a', '-p', '/Library/Keychains/System.keychain'])
     case 'win32':
       return ask(windowsProgram('WindowsPowerShell\\v1.0\\powershell.exe'), [

@@ -25,7 +25,8 @@ function findSentence(value: unknown): string | undefined {
   if (typeof value === 'string') return value
   if (typeof value !== 'object' || value === null) return undefined
   const fields = value as Record<string, unknown>
-  // An entry of a list with one error for each invalid field. `loc` is the path of the field.
+  // A validation error: some services return a list with one such entry for each invalid field. `loc` is the path of
+  // the field.
   if (Array.isArray(fields.loc) && typeof fields.msg === 'string')
     return `${fields.loc.join('.')}: ${fields.msg}`
   for (const name of ['error', 'message', 'detail', 'msg', '0', 'code']) {

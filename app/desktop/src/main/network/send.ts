@@ -64,7 +64,7 @@ async function sendOnce(
     (alone ? alwaysNew[isSecure ? 'https' : 'http'] : undefined)
   return new Promise((resolve, reject) => {
     const headers = {
-      // Some firewalls reject requests without a user agent, but accept the one of the page's browser.
+      // Send the user agent of the page's browser: some firewalls reject requests without a known one.
       'user-agent': process.env.QUILLMERE_USER_AGENT || 'Quillmere',
       ...call.headers,
       ...(body !== undefined && { 'content-length': Buffer.byteLength(body) }),
@@ -118,7 +118,7 @@ function proxyFor(url: string): string {
   if (isOnThisMachine(url)) return ''
   const proxy = getProxyForUrl(url)
   // If the environment variable contains a proxy without a scheme, `getProxyForUrl` adds the scheme of the target URL.
-  // The proxy itself expects HTTP.
+  // Replace that scheme by "http:", which the proxy expects.
   return Object.values(process.env).includes(proxy) ? proxy : proxy.replace(/^\w+:/, 'http:')
 }
 

@@ -58,7 +58,8 @@ export async function readJson(key: unknown): Promise<unknown> {
       return null
     }
     const whole = await applyJournal(cachePath, value)
-    // The journal has changes from an earlier run of the application, which ended before it merged them into the file.
+    // Merge the journal into the file later: an earlier run of the application ended before it had merged these
+    // changes.
     if (whole !== value) scheduleJournalMerge(cachePath)
     log(true)
     return whole

@@ -5,16 +5,16 @@ import { getApiRuntimeConfig, joinApiUrl } from './api-config.ts'
 import { logMainEvent } from './log.ts'
 
 /** Timeouts for connecting. In some networks only the browser can connect, for example through a company proxy that
- * only the browser knows. If no connection was opened within a second, the next requests wait only one second: the page
- * then sends them through the browser. */
+ * only the browser knows. If this process cannot connect, the page sends the request through the browser. So if an
+ * attempt fails after a second or more, the next attempts get only one second. */
 const firstConnectMs = 5000
 const nextConnectMs = 1000
 let connectMs = firstConnectMs
 /** Maximum time without receiving any data. After the lid is closed or the network changes, a connection can be dead
  * without an error. */
 const defaultIdleTimeoutMs = 45_000
-/** The last connection error, kept so that the same error is logged only once. The page gets no error, only the result
- * that nothing was sent. */
+/** The last connection error, kept so that the same error is logged only once. The page does not get this error, only
+ * the outcome "not-sent". */
 let obstacle = ''
 
 /** Sends a request to the cloud once, without retries. */

@@ -64,8 +64,8 @@ export function ensureQuillmereBasePaths(): void {
     for (const path of paths) {
       mkdirSync(path(), { recursive: true })
       if (path !== quillmereHomePath) makeOwnerOnly(path())
-      // Check this here, because the browser would fail later without a clear message. A folder may belong to another
-      // account, for example after the application was once started as root.
+      // Check the write access here, because the browser would fail later without a clear message. A folder may belong
+      // to another account, for example after the application was once started as root.
       accessSync(path(), constants.W_OK)
     }
   } catch (cause) {

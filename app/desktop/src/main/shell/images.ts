@@ -126,10 +126,10 @@ async function chooseSaveTarget(host: DesktopHost, caller: Caller, name: string)
     defaultName: name,
     filter: { name: 'Images', extensions: [extension.slice(1)] },
   })
-  // If the user types a name without an extension, some systems' dialogs do not add one.
+  // Add a missing extension: some systems' dialogs do not add one if the user types only a name.
   if (path === null || imageTypeOf(path)) return path
   const whole = path + extension
-  // The dialog asked about the name without the extension. If a file with the whole name exists, ask again: the user
-  // has not agreed to replace that file.
+  // The dialog has only checked the name without the extension. If a file with the whole name exists, show the dialog
+  // again: the user has not agreed to replace that file.
   return existsSync(whole) ? chooseSaveTarget(host, caller, basename(whole)) : whole
 }

@@ -6,7 +6,7 @@ import { retryTransient } from './write-file.ts'
  * functions only within `inFileOrder` for the list's file. */
 
 interface JournalEntry {
-  /** Index of the first record that `items` replace. They replace all records from there to the end of the list. */
+  /** Index in the list. The `items` replace all records from this index to the end of the list. */
   start: number
   items: unknown[]
 }

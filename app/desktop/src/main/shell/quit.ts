@@ -1,9 +1,9 @@
 interface QuitHook {
-  /** Asks the task or process to end. Resolves when it has ended. */
+  /** Asks the operation or process to end. Resolves when it has ended. */
   end: () => Promise<void>
-  /** Ends the task or process immediately. */
+  /** Ends the operation or process immediately. */
   force: () => void
-  /** True if the task must never be forced to end, however long it takes, such as writing a file. */
+  /** True for an operation that must never be forced to end, however long it takes, such as writing a file. */
   isPatient?: boolean
 }
 
@@ -11,12 +11,12 @@ const politeMs = 2000
 const open = new Set<QuitHook>()
 let quitting: 'politely' | 'by force' | undefined
 
-/** Registers a task or process that must end before the application exits. Returns a function to call when the task or
- * process has ended by itself. */
+/** Registers an operation or a process that must end before the application exits. Returns a function to call when the
+ * operation or process has ended by itself. */
 export function endOnQuit(hook: QuitHook): () => void {
   open.add(hook)
   if (hook.isPatient) return () => void open.delete(hook)
-  // If the application is already shutting down, end the new task or process at once.
+  // If the application is already shutting down, end the new operation or process at once.
   if (quitting === 'politely') void politely(hook)
   if (quitting === 'by force') force(hook)
   return () => {
@@ -24,7 +24,7 @@ export function endOnQuit(hook: QuitHook): () => void {
   }
 }
 
-/** Ends all registered tasks and processes at the same time. Those that are still running after about two seconds
+/** Ends all registered operations and processes at the same time. Those that are still running after about two seconds
  * are forced to end. Only those with `isPatient` get as much time as they need. */
 export async function runQuitHooks(): Promise<void> {
   quitting = 'politely'
@@ -40,7 +40,7 @@ export async function runQuitHooks(): Promise<void> {
   quitting = 'by force'
   for (const hook of openHooks(false)) force(hook)
   await ended
-  // Tasks that have just ended may have started to save something.
+  // Operations that have just ended may have started to save something, so wait for that, too.
   await endPatiently()
 }
 

@@ -9,8 +9,8 @@ export function rememberRedactionSecret(secret: string | undefined): void {
   if (secret && secret.length >= minSecretLength) replacements.set(secret, '[redacted]')
 }
 
-/** Replaces a text in all later log entries and agent output by another one. Used for texts that mean nothing to the
- * user, such as an internal address of the application. */
+/** Replaces `text` by `shown` in all later log entries and agent output. Used for texts that mean nothing to the user,
+ * such as an internal address of the application. */
 export const showInstead = (text: string, shown: string): void => void replacements.set(text, shown)
 
 /** Returns the text without secrets. Applied to everything that is logged, and to agent output that is sent to the page

@@ -5,9 +5,9 @@ import { quillmereAppDataPath, quillmereEnvironment, userHomeOverride } from './
 import { logMainEvent } from './log.ts'
 import { retryTransient, writeFileSafely } from './write-file.ts'
 
-/** Encrypts short texts for storage. An encrypted text has the form `sealed:<key id>:<nonce, tag and content>`. Its key
- * is in the key store of the operating system. If that can't be used, a key is created in a file that only the user can
- * read. Later both may contain a key, so each text names the key that it was encrypted with. */
+/** Encrypts short texts for storage. The key is in the key store of the operating system, or in a file that only the
+ * user can read if the key store can't be used. Later both may contain a key, so each text names the key that it was
+ * encrypted with: `sealed:<key id>:<nonce, tag and content>`. */
 
 interface Key {
   id: string

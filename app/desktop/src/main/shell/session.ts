@@ -9,20 +9,20 @@ import { rememberRedactionSecret } from './redaction.ts'
 import { open, seal, systemKeyComes } from './secret-store.ts'
 import { keepPrivateFile, retryTransient, writeFileSafely } from './write-file.ts'
 
-/** Stores the signed-in session encrypted in a file, and keeps the copies of its token that agents use up to date.
- * Every operation resolves after its files are written. */
+/** Stores the user's sign-in session encrypted in a file, and updates the copies of its token that agents use. Every
+ * operation resolves after its files are written. */
 
 const sessionPath = () => join(quillmereAppDataPath(), 'auth-session')
 
 const chain = createKeyedChain()
 const inOrder = <T>(work: () => Promise<T>) => chain('session', work)
 
-/** Tokens of sessions that were signed out on this machine. They must not be written to a token file any more: an agent
- * that is just starting may still try that. */
+/** Tokens of the sign-in sessions that have ended on this machine. They must not be written to a token file any more:
+ * an agent that is just starting may still try that. */
 const ended = new Set<string>()
 
-/** Earlier tokens of the stored session, which has been renewed since. An agent knows only the token that it was
- * started with. */
+/** Earlier tokens of the stored session. A renewed session has a new token, but a running agent knows only the token
+ * that it was started with. */
 const replaced = new Set<string>()
 
 /** Returns the newest token of the stored session if `token` is an earlier one of the same session. Otherwise returns
@@ -30,17 +30,17 @@ const replaced = new Set<string>()
 export const currentToken = (token: string): string =>
   (replaced.has(token) && tokenOf(known ?? null)) || token
 
-/** Content of the session file, cached after the first read. So signing out needs no second access to the key store. */
+/** Cached content of the session file, so that signing out needs no second access to the key store. */
 let known: AuthSession | null | undefined
 
 export const readSession = () => inOrder(stored)
 
-/** Reads the session after the user has unlocked the key store, if `readSession` returned null because the store was
- * locked. Other operations do not wait for this one, so the user can sign in meanwhile. */
+/** Waits until the user has unlocked the key store, then reads the session. Called if `readSession` returned null
+ * because the store was locked. Other operations do not wait meanwhile, so the user can sign in. */
 export const readSessionLate = async () => ((await systemKeyComes()) ? readSession() : null)
 
-/** Stores a session in place of the one with the token `replaces`. Does nothing if another session is stored. If
- * `replaces` is null, any session is replaced. */
+/** Stores a session. If `replaces` is a token, stores the session only in place of the one with that token, and
+ * otherwise resolves to false. */
 export const saveSession = (session: AuthSession, replaces: string | null): Promise<boolean> =>
   inOrder(async () => {
     const token = tokenOf(session)
@@ -101,7 +101,7 @@ async function stored(): Promise<AuthSession | null> {
     sealed = await retryTransient(() => readFile(sessionPath(), 'utf8'))
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
-    // A sign-out in an older version may have left the agents' copies of the token behind.
+    // Delete the agents' copies of the token: a sign-out in an older version may have left them behind.
     if (code === 'ENOENT') await remove()
     else logMainEvent('warn', 'auth', 'stored_session_unreadable', { code })
     return null

@@ -29,8 +29,9 @@ export const writeFileSafely = (
   { mode = 0o666, outlivesCrash = true }: { mode?: number; outlivesCrash?: boolean } = {},
 ): Promise<void> => inFileOrder(path, () => replaceFile(path, content, mode, outlivesCrash))
 
-/** Writes a file that only the user can read, if its text has changed. Every agent turn waits for this, so the file is
- * read synchronously, which is faster. Agents append lines to their settings files; these lines are kept. */
+/** Writes a file that only the user can read. Keeps the content if it already begins with `text`, because agents append
+ * lines to their settings files. Every agent turn waits for this function, so it reads the file synchronously, which is
+ * faster. */
 export async function keepPrivateFile(path: string, text: string): Promise<void> {
   const current = existsSync(path) ? readFileSync(path, 'utf8') : ''
   if (!current.startsWith(text)) return writeFileSafely(path, text, { mode: 0o600 })
@@ -51,8 +52,8 @@ export async function replaceFile(
   try {
     await writeBy(join(quillmereUnfinishedPath(), name), path, content, mode, outlivesCrash)
   } catch (error) {
-    // The file is on another disk than the application's data folder, so a temporary file there cannot be renamed.
-    // Write it next to the file.
+    // Write the temporary file next to the file: the file is on another disk than the application's data folder, and
+    // renaming works only within a disk.
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
     await writeBy(`${path}.${name}`, path, content, mode, outlivesCrash)
   }

@@ -1,5 +1,5 @@
-/** Keeps the users' chats about their projects' wikis. They are in the main process, so that an answer continues
- * while the user is on another page, and all windows show the same messages. */
+/** Keeps the users' chats about their projects' wikis. The main process keeps them, so that an answer continues while
+ * the user is on another screen, and all windows show the same messages. */
 import { randomUUID } from 'node:crypto'
 import type { AgentTurnRuntimeState, ContextResumeMessage } from '@quillmere/domain/agent-turn'
 import { createContextResume } from '@quillmere/domain/context-resume'
@@ -26,9 +26,9 @@ import { chatSessionPath, readRecord, writeRecord } from './files.ts'
 const WIKI_DELTA_BATCH_MS = 80
 /** Maximum delay before changes are written to disk. If the application is killed, this much of an answer is lost. */
 const WIKI_SESSION_PERSIST_MS = 1000
-/** Maximum idle time after which a question still continues the agent's thread. A thread contains all documents that
- * the agent has read for earlier questions, and the model gets them again with each question. After this time, a new
- * thread starts, which gets only the earlier messages. */
+/** Maximum idle time of an agent's thread (its saved conversation). After this time, the next question starts a new
+ * thread, which gets only the earlier messages. The old thread contains all documents that the agent has read, and each
+ * question would send them to the model again. */
 const MAX_THREAD_IDLE_MS = 4 * 60 * 60_000
 
 interface Emitters {
@@ -117,8 +117,8 @@ export class WikiChatSessionManager {
       this.#emitSnapshot(session)
     }
     try {
-      // If a new thread starts, end the agent of the previous thread, so that this turn does not reuse it. That agent
-      // may still be running if the computer was asleep.
+      // If a new thread starts, end the agent of the previous thread, so that this turn does not reuse that agent. Idle
+      // agents usually exit much earlier, but not while the computer is asleep.
       if (!session.threadId) void endSessionsOf(wikiTaskId(projectId))
       const result = await runCodexPhase0(
         {
@@ -133,7 +133,7 @@ export class WikiChatSessionManager {
           threadId: session.threadId || undefined,
           contextResume: createContextResume(said(before), session.threadId),
           // Codex's thread does not contain an answer that was stopped or failed. So if the last answer has an error,
-          // send it again.
+          // send that answer with the question.
           missedMessages: createContextResume(said(before.slice(-1).filter(({ error }) => error))),
           authToken,
           model,

@@ -10,8 +10,8 @@ export const textOr = <Default>(value: unknown, fallback: Default): string | Def
 
 export const trimmedText = (value: unknown): string => textOr(value, '').trim()
 
-/** Returns the stored model choice. Older records have a model and an effort instead, from which the choice is
- * created. */
+/** Returns the stored model selection. For an older record, creates the selection from the record's model and
+ * effort. */
 export function storedSelection(record: Record<string, unknown>): AgentSelection | undefined {
   const selection = normalizeAgentSelectionV2(record.selection)
   if (selection) return selection

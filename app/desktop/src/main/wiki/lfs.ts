@@ -20,7 +20,7 @@ export function readLfsPointer(content: Buffer): LfsPointer | undefined {
   return size === undefined ? undefined : { text, size: Number(size) }
 }
 
-/** Maps a bare clone's path to the time until which its LFS server is not asked again. Otherwise each image of a
+/** Maps a bare clone's path to the time until which no requests are sent to its LFS server. Otherwise each image of a
  * document would wait for a server that does not respond, such as a company's server when the user works from home. */
 const unresponsiveServers = new Map<string, number>()
 const UNRESPONSIVE_MS = 60_000

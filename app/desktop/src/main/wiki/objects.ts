@@ -27,8 +27,8 @@ export interface CacheObjects {
 const IDLE_MS = 1000
 const open = new Map<string, CacheObjects>()
 
-/** Opens a bare clone for reading. If it isn't open yet, `prepare` runs first and creates the clone if necessary: Git
- * reads the clone's settings only when it starts. */
+/** Opens a bare clone for reading. Unless the clone is open already, `prepare` first creates and configures it, because
+ * the Git processes read the clone's settings only when they start. */
 export async function openObjects(cachePath: string, prepare: () => Promise<void>): Promise<CacheObjects> {
   if (!open.has(cachePath)) await prepare()
   return open.get(cachePath) ?? startReading(cachePath)

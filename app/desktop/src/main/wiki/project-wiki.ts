@@ -113,8 +113,8 @@ const wikiFailureText = (error: unknown, fallback: string): string =>
     ? `${fallback.slice(0, -1)}: ${failureOf(error).sentence}`
     : failureText(error, fallback)
 
-/** Normalizes a request to read a document or one of its resources. `about` contains the fields that the result
- * repeats. */
+/** Normalizes a request to read a document or one of its resources. `about` contains the fields that are copied to the
+ * result. */
 function readRequest(input: ProjectWikiFileRequest) {
   const request = withTrimmedTexts(input)
   const branch = normalizeProjectWikiBranch(request.branch)
@@ -128,9 +128,8 @@ function checkTexts(request: ProjectWikiFileRequest): void {
   if (missing) throw new Error(missing)
 }
 
-/** Finds a file on a branch. If the request names a revision, that must still be the latest commit of the branch,
- * because a document and its resources belong together. A resource that has not changed since that revision is returned
- * all the same. */
+/** Finds a file on a branch. If the request names a revision, throws if the branch has changed since then: a document
+ * and its resources must come from the same commit. A resource that is the same in both commits is returned anyway. */
 async function findFile(request: ProjectWikiFileRequest, about: { filePath: string; absolutePath: string }) {
   const objects = await openProjectWikiObjects(request)
   const revision = (await objects.find(`refs/remotes/${request.branch}^{commit}`))?.id

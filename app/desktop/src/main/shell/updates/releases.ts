@@ -94,11 +94,11 @@ export async function installRelease({ version }: Release, archive: string): Pro
     const made = join(installationIn(join(folder, top ?? '')), 'versions', version)
     await assertRuns(join(made, basename(process.execPath)))
     const target = join(versionsFolder(), version)
-    // Mark both folders as used: if another application starts now, it deletes all versions that are neither current
-    // nor in use.
+    // Mark both folders as used: if another instance of the application starts now, it deletes all versions that are
+    // neither current nor in use.
     for (const version of [made, target]) markAsUsed(version)
-    // Another running application, such as that of the other environment, may have installed this version already and
-    // be using it.
+    // Keep the folder if it exists: another instance of the application, such as that of the other environment, may
+    // have installed this version already and be using it.
     if (!existsSync(target)) await retryTransient(() => rename(made, target), scanMs)
     await makeCurrent(version)
   } finally {

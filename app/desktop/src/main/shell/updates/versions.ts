@@ -18,8 +18,8 @@ export const versionsFolder = () => dirname(appFolder())
 const installation = () => dirname(versionsFolder())
 
 /** Returns the file that names the current or the previous version. If `QUILLMERE_API_ENV` selects an environment, that
- * environment has its own files, so that updates of other environments do not change its version. Until it has its own
- * file, it uses the version in `current`. */
+ * environment has its own files, so that updates of other environments do not change its version. Until these files
+ * exist, the environment uses the version in `current`. */
 function fileOf(which: 'current' | 'previous'): string {
   const asked = normalizeApiEnvironment(process.env.QUILLMERE_API_ENV)
   return join(installation(), asked ? `${which}-${asked}` : which)
@@ -63,8 +63,8 @@ export async function rollBack(): Promise<string | undefined> {
   )
 }
 
-/** Marks a version as in use while this process runs. Otherwise the version could be deleted once no environment has it
- * as its current one. */
+/** Marks a version as in use while this process runs. Otherwise `removeUnused` could delete that version after an
+ * update. */
 export function markAsUsed(folder = appFolder()): void {
   const mark = join(folder, `used-by-${process.pid}`)
   attempt(() => writeFileSync(mark, ''))
