@@ -54,9 +54,9 @@ markdown.linkify
  * and hide them.
  */
 const WINDOWS_PATH = /^(?:[a-z]:|\.\.?|\\\\[\w.-]+)\\/i
-/** Matches the part of a path before and after a position in the text. */
+/** Matches the characters of a path before and after a position in the text. */
 const WORD = { before: /[^\s"'`<>|*?]*$/, after: /^[^\s"'`<>|*?]*/ }
-/** Matches the text between a drive letter and a position. In such a path, spaces are allowed. */
+/** Matches the text before a position if it contains a drive letter. A path with a drive letter may contain spaces. */
 const BEHIND_DRIVE = /\b[a-z]:\\[^<>"'`|*?,;\n]*$/i
 const MAX_PATH_LENGTH = 260
 

@@ -10,8 +10,8 @@ export interface MessageFiles {
 }
 
 /**
- * Provides file access to all messages inside the provider. Without a provider, an image shows its description and
- * clicks on file links do nothing.
+ * Solid context that gives messages access to files. Without a provider, an image shows its description and clicks on
+ * file links do nothing.
  */
 export const MessageFilesContext = createContext<Accessor<MessageFiles | undefined>>(() => undefined)
 

@@ -4,7 +4,10 @@ import type { BranchAction } from './operations.ts'
 /** How the task's branch differs from the remote branch that is selected in the dialog. */
 export interface SyncMergeComparison {
   loading: boolean
-  /** Number of commits that only the task's branch has. */
+  /**
+   * Number of the commits in `ahead` that come from the branch on which the task is based, with the name of that
+   * branch. A push would include these commits, too.
+   */
   ahead: number
   /** Number of commits that only the selected remote branch has. */
   behind: number
