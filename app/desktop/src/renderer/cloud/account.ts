@@ -38,7 +38,7 @@ async function usable(stored: AuthSession | null | undefined): Promise<AuthSessi
 }
 
 /** Stores a session. `replaces` is the token of the session that is replaced, or `null` for a new sign-in. Returns
- * false if the user has signed out of that session meanwhile, or signed in again. */
+ * false if the session was not stored, because the user has signed out or signed in again meanwhile. */
 export async function saveAuthSession(session: AuthSession, replaces: string | null): Promise<boolean> {
   const saved = (await getBridge()?.session.save(session, replaces)) ?? false
   if (replaces === null || !signedOut.has(replaces)) return saved

@@ -40,8 +40,8 @@ export interface PagedListOptions<Item> {
   blank?: Item
   /** Message that is shown if an error has no message of its own. */
   failure: string
-  /** Called when a part of the list has been loaded, to add records that it lacks, such as the one that the user
-   * has open. The list counts as loading until the promise has settled. */
+  /** Called when the first part of the list has been loaded. Adds records that are missing there, such as the one that
+   * the user has open. The list counts as loading until the promise has settled. */
   complete?: (page: readonly Item[], stillCounts: () => boolean) => Promise<void>
 }
 

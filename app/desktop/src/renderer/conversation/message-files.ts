@@ -16,9 +16,9 @@ export interface MessageFiles {
 export const MessageFilesContext = createContext<Accessor<MessageFiles | undefined>>(() => undefined)
 
 /**
- * Shows the images that a message names, and opens a linked file when the user clicks the link. Returns a
- * function that adds the same images and links to a new version of the message's elements. Call that function
- * before the new version replaces the old one: otherwise the images would disappear each time the text grows.
+ * Shows the images whose paths occur in a message, and opens a linked file when the user clicks the link. Returns a
+ * function that adds the same images and links to a new version of the message's elements. Call that function before
+ * the new version replaces the old one: otherwise the images would disappear each time the text grows.
  */
 export function connectFiles(text: HTMLElement, content: () => string): (part: ParentNode) => void {
   const files = useContext(MessageFilesContext)

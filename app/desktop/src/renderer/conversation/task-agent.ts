@@ -199,8 +199,8 @@ export function createTaskAgentController(authSession: () => AuthSession) {
       return index < 0 ? items : items.slice(0, index)
     },
     /**
-     * Moves a prompt to the end of the conversation. Called when the agent receives the prompt: messages that arrived
-     * from elsewhere while it was waiting belong before it.
+     * Moves a prompt to the end of the conversation. Called when the agent receives the prompt: messages from other
+     * machines may have arrived while the prompt was queued.
      */
     putPromptLast(taskId: string, promptId: string): void {
       const id = promptMessageIdOf(promptId)

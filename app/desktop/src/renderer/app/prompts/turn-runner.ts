@@ -293,8 +293,8 @@ export function createTurnRunner(
     }
     for (const request of left.filter((request) => !isCutOff(request))) {
       const { id, task, state, tries = 0 } = request
-      // Hold the prompts that were queued behind an interrupted one: the user wrote them in the expectation that it
-      // would be finished.
+      // Hold the prompts that were queued after an interrupted prompt: the user expected the interrupted prompt to be
+      // finished first.
       const isBehindCutOff = cutOff.some(({ taskId }) => taskId === task.id)
       const isHeld = state === 'held' || isBehindCutOff || !canResume(request) || tries >= MAX_TRIES
       if (isHeld && state !== 'held') app.reviewNotices.raise(task.id)

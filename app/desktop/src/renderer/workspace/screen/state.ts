@@ -85,7 +85,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
   const stoppedPushTarget = () => (isReady() && !occupied() ? props.gitInfo.pushTarget : undefined)
   /**
    * Set if the worktree's remote repository ("origin") is not the one in the project's settings. Nothing is pushed
-   * until the user has confirmed that this is right.
+   * until the user has confirmed the remote repository.
    */
   const originMismatch = createMemo(() => (isTaskReadOnly() ? undefined : props.gitInfo.originMismatch))
   const baseQuickActionDisabled = () =>

@@ -63,7 +63,7 @@ type Validation =
 const workspaceValidationKey = ({ taskId, updatedAt, worktreePath }: TaskWorkspaceBinding): string =>
   `${taskId}:${updatedAt}:${worktreePath}`
 
-/** Number that marks the log entries of one check. */
+/** Number of the latest check. The log entries of a check contain its number. */
 let validationRunId = 0
 /**
  * Time of the last successful check of each worktree, in epoch milliseconds. While that time is recent, the worktree
