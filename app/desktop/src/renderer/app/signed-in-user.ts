@@ -39,7 +39,7 @@ export function createSignOut(
   }
 
   function endSession(token: string, sentAway?: string): void {
-    // Hold all queued prompts until the user sends them. They must not start now, nor by themselves after the next
+    // Hold all queued prompts until the user sends them. They must not start now, and not automatically after the next
     // sign-in.
     app.requestQueue.mark(({ state }) => state !== 'asked', { state: 'held' })
     leaveWindow()

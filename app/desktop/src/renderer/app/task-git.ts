@@ -23,8 +23,8 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
   })
   /** Branch names that are being sent to the cloud, by task ID. */
   const branchSyncs = new Map<string, string>()
-  /** IDs of the tasks whose branch could not be sent to the cloud. It is sent again when their Git status is
-   * refreshed. */
+  /** IDs of the tasks whose branch could not be sent to the cloud. The branch is sent again when the task's Git status
+   * is refreshed. */
   const untold = new Set<string>()
 
   const gitContext = (task: Task, binding = workspaceBindings.bindingForTask(task.id)) => ({

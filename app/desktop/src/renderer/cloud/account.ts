@@ -109,7 +109,7 @@ export async function sendEmailCode(input: {
 }
 
 /** Signs the user out. Deletes the stored session at once and then ends the session in the cloud. While the cloud is
- * unreachable, that is retried, and the token is only in the page's memory. */
+ * unreachable, the request is retried, and the token is only in the page's memory. */
 export async function logout(token: string): Promise<void> {
   try {
     await clearStoredAuthSession(token)

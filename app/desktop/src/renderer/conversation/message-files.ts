@@ -46,7 +46,7 @@ export function connectFiles(text: HTMLElement, content: () => string): (part: P
         placeholder.replaceChildren(Object.assign(new Image(), { src: source, alt: placeholder.textContent }))
     }
     // Set `href` again, because a link without one cannot be reached by keyboard. The sanitiser removes addresses such
-    // as "app.ts:12": it takes "app.ts" for an unknown protocol.
+    // as "app.ts:12", because it treats "app.ts" as an unknown protocol.
     for (const link of part.querySelectorAll<HTMLAnchorElement>(`.${FILE_LINK}`)) link.href = './'
   }
 

@@ -118,8 +118,8 @@ export function createTaskAgentController(authSession: () => AuthSession) {
   // Functions that synchronise messages with the cloud
 
   /**
-   * Returns the messages to upload. An answer that is still being written is left out: other machines would take it
-   * for complete.
+   * Returns the messages to upload. An answer that is still being written is left out, because other machines would
+   * treat it as complete.
    */
   const messagesForRemote = (taskId: string) =>
     allMessages(taskId).filter(

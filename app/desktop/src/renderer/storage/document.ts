@@ -61,8 +61,8 @@ export function openDocument<T>({
   const [isUnsaved, setUnsaved] = createSignal(false)
   /** Changes that were made before the file was read. They are applied again to its content. */
   const early: Change<T>[] = []
-  /** The value that was last read or written. `undefined` after a failed write, so that the next attempt does not
-   * take the value for saved. */
+  /** The value that was last read or written. `undefined` after a failed write, so that the next attempt writes the
+   * value again. */
   let saved: T | undefined
   /** The content of the file. It can contain more than `saved`, because `parse` may leave out some of it. */
   let onDisk: unknown
