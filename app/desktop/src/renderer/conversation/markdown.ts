@@ -132,8 +132,8 @@ export const filePathOf = (address: string): string =>
 
 const showImage = markdown.renderer.rules.image!
 /**
- * CSS class of the placeholder for an image in a file. The placeholder shows the image's description until the file
- * has been read.
+ * CSS class of the placeholder for an image that is read from disk. The placeholder shows the image's description until
+ * the file has been read.
  */
 export const FILE_IMAGE = 'file-image'
 markdown.renderer.rules.image = (tokens, index, options, env, renderer) => {

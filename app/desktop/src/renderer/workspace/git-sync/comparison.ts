@@ -4,16 +4,13 @@ import type { BranchAction } from './operations.ts'
 /** How the task's branch differs from the remote branch that is selected in the dialog. */
 export interface SyncMergeComparison {
   loading: boolean
-  /**
-   * Number of the commits in `ahead` that come from the branch on which the task is based, with the name of that
-   * branch. A push would include these commits, too.
-   */
+  /** Number of commits that only the task's branch has. */
   ahead: number
   /** Number of commits that only the selected remote branch has. */
   behind: number
   /**
-   * How many of the commits in `ahead` are not from the task, but from the branch on which the task is based. They
-   * would be pushed, too.
+   * Number of the commits in `ahead` that come from the branch on which the task is based, with the name of that
+   * branch. A push would include these commits, too.
    */
   fromBase?: { count: number; branch: string }
   remoteMissing?: boolean
