@@ -57,8 +57,8 @@ export function createBalance(session: Session, models: Models) {
 
   return {
     balanceUsdCents,
-    /** The amount that the user can still spend. `null` if there is no limit because the service sends invoices, or
-     * if the balance has not been loaded. */
+    /** The amount that the user can still spend. `null` if the balance has not been loaded, or if the user has no limit
+     * because the service sends invoices. */
     limitUsdCents,
     isLow,
     balanceHighlighted,

@@ -28,8 +28,8 @@ export function Projects(props: ColumnsProps & { account: AccountProps }) {
   )
 }
 
-/** True if the list of workflows or tasks has been loaded without an error. If no project is selected, the list of
- * projects is checked instead. If no workflow is selected, the list of workflows is checked. */
+/** True if the list of workflows or tasks has been loaded without an error. While no project or workflow is selected,
+ * the list from which the user has to select it is checked instead. */
 function isKnown({ projects, workflows, tasks, activeWorkflowId }: AppStore, wanted: 'workflows' | 'tasks') {
   const first = projects.activeId() ? workflows : projects
   const list = wanted === 'tasks' && activeWorkflowId() ? tasks : first

@@ -34,7 +34,7 @@ export function followWorktrees(
       await agent.hydrateMessagesForTask(taskId)
       messages.upsertTaskOperation(taskId, operation)
       await agent.save()
-      // Reload the balance: a model that costs money may have written the commit message.
+      // Reload the balance: the model that wrote the commit message may cost money.
       if (operation.action === 'commit' && operation.status !== 'running')
         void balance.refreshBillingBalance()
       if (operation.status === 'failed' || operation.status === 'blocked')

@@ -4,7 +4,7 @@ import type { PanelLayout } from '../shell/panel-layout.ts'
 /** The pages that replace the task list and the selected task. */
 export type Screen = 'quick-messages' | 'daily-summary' | 'wiki'
 
-/** The task for which the strike team page is open (a preview of several agents working on one task). */
+/** The task whose strike team page is open. The page is a preview of several agents working on one task. */
 export interface StrikeTeamContext {
   parentTaskId: string
   sessionTitle: string

@@ -39,7 +39,7 @@ export function createSignOut(
   }
 
   function endSession(token: string, sentAway?: string): void {
-    // Hold all queued prompts until the user sends them. They must not start now, nor by themselves after the next
+    // Hold all queued prompts until the user sends them. They must not start now, and not automatically after the next
     // sign-in.
     app.requestQueue.mark(({ state }) => state !== 'asked', { state: 'held' })
     leaveWindow()
@@ -77,8 +77,8 @@ export function createSignOut(
     isAsking = false
   }
   onMount(checkUser)
-  // After an outage, load the user's record again: the user may have changed their name just before, and the response
-  // with the new name may have been lost.
+  // Check the session when the cloud has rejected it. Also load the user's record after an outage: if the user has just
+  // changed their name, the response with the new name may have been lost.
   createEffect(on([refusedSessions, cloudReturns], checkUser, { defer: true }))
 
   return { handleLogout, askToSignOut }

@@ -11,8 +11,8 @@ import type { StrikeTeamContext } from './screens.ts'
 export function StrikeTeam({ app, context }: { app: AppStore; context: StrikeTeamContext }) {
   const { screens, models, dialogs } = app
   useEscapeClose(() => true, screens.closeStrikeTeam)
-  // Focus the composer only after this page has been removed from the window: the removal itself moves the focus,
-  // which would cancel the request.
+  // Focus the composer only after this page has been removed from the window. Removing the page moves the focus, which
+  // would cancel an earlier request to focus the composer.
   onCleanup(() => queueMicrotask(requestComposerFocus))
   return (
     <StrikeTeamPage

@@ -23,8 +23,8 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
   })
   /** Branch names that are being sent to the cloud, by task ID. */
   const branchSyncs = new Map<string, string>()
-  /** IDs of the tasks whose branch could not be sent to the cloud. It is sent again when their Git status is
-   * refreshed. */
+  /** IDs of the tasks whose branch could not be sent to the cloud. The branch is sent again when the task's Git status
+   * is refreshed. */
   const untold = new Set<string>()
 
   const gitContext = (task: Task, binding = workspaceBindings.bindingForTask(task.id)) => ({
@@ -55,9 +55,8 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
     }
   }
 
-  /** Stores a task's binding (the record of its worktree and branch). If the branch differs from the one stored
-   * before, the cloud gets the new branch. If only the cloud has another branch, the user has chosen that one on
-   * another machine, and it must not be overwritten. */
+  /** Stores a task's binding (the record of its worktree and branch). If the branch has changed on this machine, it is
+   * also sent to the cloud. A branch that the user has chosen on another machine is not overwritten. */
   function keep(binding: TaskWorkspaceBinding, task: Task | undefined): void {
     const known = workspaceBindings.bindingForTask(binding.taskId)
     workspaceBindings.setBinding(binding)

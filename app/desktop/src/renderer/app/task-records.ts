@@ -4,7 +4,8 @@ import type { OpenFileDiff, TaskMessagePageState, TaskTurnState } from '../turns
 /** Data about each task that is kept while another task is selected. */
 export function createTaskRecords() {
   return {
-    /** The agent's running work on a prompt, for each task. There is no entry for a task whose agent is idle. */
+    /** The running turn of each task (the agent's work on one prompt). There is no entry for a task whose agent is
+     * idle. */
     taskTurnRuntimeByTask: createTaskMap<TaskTurnState>(),
     messagePageByTask: createTaskMap<TaskMessagePageState>(),
     /** The file whose diff is open in the overview (the panel beside the conversation), for each task. */

@@ -10,9 +10,8 @@ import { callApi } from './records.ts'
 const AUTH_STORAGE_KEY = 'quillmere.auth.session'
 const LOGOUT_AGAIN_MS = 10_000
 
-/** Tokens of the sessions that the user has ended since the page was loaded. If a password change was just
- * replacing one of these sessions, the new session must not be stored: the user would be signed in again at the next
- * start. */
+/** Tokens of the sessions that the user has ended since the page was loaded. If a password change replaces one of these
+ * sessions, the new session must not be stored: otherwise, the user would be signed in again at the next start. */
 const signedOut = new Set<string>()
 
 /** Number of successful sign-ins since the page was loaded. If two sign-ins are running at the same time, only the
@@ -39,7 +38,7 @@ async function usable(stored: AuthSession | null | undefined): Promise<AuthSessi
 }
 
 /** Stores a session. `replaces` is the token of the session that is replaced, or `null` for a new sign-in. Returns
- * false if the user has signed out of that session meanwhile, or signed in again. */
+ * false if the session was not stored, because the user has signed out or signed in again meanwhile. */
 export async function saveAuthSession(session: AuthSession, replaces: string | null): Promise<boolean> {
   const saved = (await getBridge()?.session.save(session, replaces)) ?? false
   if (replaces === null || !signedOut.has(replaces)) return saved
@@ -109,8 +108,8 @@ export async function sendEmailCode(input: {
   return (await apiJson<{ cooldownSeconds?: number }>('/auth/email-code/send', post(input))) ?? {}
 }
 
-/** Signs the user out. The stored session is deleted at once. The cloud is told as soon as it is reachable; until
- * then, the token is only in the page's memory. */
+/** Signs the user out. Deletes the stored session at once and then ends the session in the cloud. While the cloud is
+ * unreachable, the request is retried, and the token is only in the page's memory. */
 export async function logout(token: string): Promise<void> {
   try {
     await clearStoredAuthSession(token)

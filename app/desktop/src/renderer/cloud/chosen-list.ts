@@ -104,8 +104,8 @@ export function createChosenList<Item extends ListRecord>(
       remember(record.id)
     },
     refresh(): Promise<void> {
-      // If the record that was open the last time could not be loaded, another record is open instead. Do not treat
-      // that one as the user's choice, so that the right record is tried again.
+      // If the record that was open the last time could not be loaded, another record is open instead. Clear the
+      // choice, so that the right record is loaded this time.
       if (!activeId() || (recall() && recall() !== activeId())) setChoice(undefined)
       return list.refresh()
     },

@@ -100,12 +100,10 @@ export class CloudUnreachableError extends Error {
   }
 }
 
-/** When the cloud responds again after an outage (a "return"), the page refreshes its data. This is the minimum
- * time in milliseconds between two returns. It is needed if one kind of request always fails while others succeed:
- * each success would count as a return, and the page would refresh its data all the time. */
+/** Minimum time in milliseconds between the ends of two outages. After each outage, the page refreshes its data. If one
+ * kind of request always fails while others succeed, the page would otherwise refresh its data all the time. */
 const RETURN_COOLDOWN_MS = 30_000
-/** Time from which a successful response means that the cloud is reachable again after an outage. Infinite while
- * there is no outage. */
+/** Earliest time at which a successful response ends the current outage. Infinite if there is no outage. */
 let returnsFrom = Number.POSITIVE_INFINITY
 let returnedAt = Number.NEGATIVE_INFINITY
 
@@ -116,8 +114,8 @@ const awaitReturn = (since: number): void => {
 /** Returns the error for a request that did not reach the cloud. Its message replaces the browser's, which users
  * would not understand. */
 function notReached(cause: unknown): CloudUnreachableError {
-  // The cloud counts as reachable again at the earliest `RETURN_COOLDOWN_MS` after the last time. In most outages
-  // that time has passed already, and the first successful response counts.
+  // The outage ends at the earliest `RETURN_COOLDOWN_MS` after the end of the previous outage. That time has mostly
+  // passed already, so the next successful response ends it.
   awaitReturn(returnedAt)
   return new CloudUnreachableError(unreachable[currentLanguage()], cause)
 }
@@ -240,9 +238,9 @@ export async function apiJson<Answer>(path: string, init: RequestInit = {}): Pro
   const answer = parsed(text)
   if (!ok) {
     const error = (answer as { error?: { message?: unknown } } | null | undefined)?.error
-    // Find out whether the error is from the cloud or from a proxy. Proxies can send JSON, too, so the response must
-    // contain an `error` object. For status 401 that is not needed: before the user is signed out, the session is
-    // checked with another request.
+    // Find out whether the error is from the cloud or from a proxy. Proxies can send JSON, too, but only the cloud
+    // sends an `error` object. For status 401, any response except HTML counts as the cloud's: the session is checked
+    // with another request before the user is signed out.
     const isOwn = status === 401 ? !text.trimStart().startsWith('<') : typeof error === 'object' && error
     const sentence = typeof error?.message === 'string' && error.message
     const message = sentence || `Quillmere API request failed: ${status} ${statusText}`

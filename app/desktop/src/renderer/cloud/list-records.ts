@@ -40,9 +40,8 @@ export function reuseUnchanged<Item extends ListRecord>(current: Item[], next: I
 /** Records that have changed recently, by ID. The value is `undefined` if the record no longer belongs to the list. */
 export type RecentChanges<Item> = Map<string, Item | undefined>
 
-/** Applies the user's recent changes to a page of a list. The page may lack them, because it was requested before.
- * If the page is the first one of the whole list, changed records that it lacks are appended: the user may just have
- * created them. */
+/** Applies the user's recent changes to a page of a list. The page may lack them, because it was requested before. With
+ * `isBeginning`, changed records that the page lacks are added, because the user may just have created them. */
 export function applyRecentChanges<Item extends ListRecord>(
   page: readonly Item[],
   changes: RecentChanges<Item>,

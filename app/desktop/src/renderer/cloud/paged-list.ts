@@ -40,8 +40,8 @@ export interface PagedListOptions<Item> {
   blank?: Item
   /** Message that is shown if an error has no message of its own. */
   failure: string
-  /** Called when a part of the list has been loaded, to add records that it lacks, such as the one that the user
-   * has open. The list counts as loading until the promise has settled. */
+  /** Called when the first part of the list has been loaded. Adds records that are missing there, such as the one that
+   * the user has open. The list counts as loading until the promise has settled. */
   complete?: (page: readonly Item[], stillCounts: () => boolean) => Promise<void>
 }
 
@@ -72,8 +72,8 @@ interface Load<Item> extends Question<Item> {
   error?: unknown
 }
 
-/** Manages a list from the cloud that is loaded page by page. Keeps the search text, the loaded records and the
- * changes that the user has made since. Until the cloud has responded, the cached list is shown. */
+/** Manages a list that the cloud returns page by page, with its search and the user's changes to its records. Until the
+ * cloud has responded, the cached list is shown. */
 export function createPagedList<Item extends ListRecord>(options: PagedListOptions<Item>) {
   const { sort, select = (items) => items, merge = mergeItems } = options
   const source = createMemo(options.source, undefined, { equals: (left, right) => left?.key === right?.key })
@@ -127,8 +127,8 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     }
 
     const isKnown = shown()?.query === q
-    /** How many records to load. After an outage, that is as many as before, so that the user keeps the scroll
-     * position. Otherwise it is at least one, because a page may contain no record that this list shows. */
+    /** Minimum number of records to load. After an outage, as many as before are loaded, so that the user keeps the
+     * scroll position. Otherwise at least one is needed, because a page may contain no record that this list shows. */
     const wanted = Math.max(1, again && !append && isKnown ? shown()!.brought : 0)
     setLoad(load)
     if (!isQuiet) log('info', 'load_started', { append, query: q })

@@ -35,8 +35,8 @@ const authHeaders = (token: string) => ({ authorization: `Bearer ${token}` })
 export const apiPath = (parts: TemplateStringsArray, ...ids: string[]): string =>
   String.raw({ raw: parts }, ...ids.map(encodeSegment))
 
-/** Browsers interpret "." and ".." as folders, even if they are encoded. Encode these two twice: the cloud then
- * responds that the ID does not exist. */
+/** Encodes an ID for a path. Browsers interpret "." and ".." as folders, even if they are encoded once, so these two
+ * are encoded twice. The cloud then responds that the ID does not exist. */
 const encodeSegment = (id: string) =>
   id === '.' || id === '..' ? id.replaceAll('.', '%252E') : encodeURIComponent(id)
 

@@ -28,7 +28,7 @@ export function newSession(taskId: string): TaskAgentSession {
   }
 }
 
-/** Returns the same object if the changes alter nothing. */
+/** Returns the session with the changes, or the same object if nothing changes. */
 export function changeSession(
   session: TaskAgentSession,
   changes: Partial<Pick<TaskAgentSession, 'status' | 'ownTurn' | 'unsent'>>,

@@ -32,7 +32,7 @@ interface Source<Item> {
   /** Changes the local messages. Returns false if the conversation no longer exists on this machine. */
   change: (update: (here: readonly Item[]) => readonly Item[]) => boolean
   merge: Merge<Item>
-  /** True if the message was created by a client, so that the cloud should have a copy. */
+  /** True if the application created the message, on any machine. The cloud should then have a copy. */
   isOwn?: (message: Item) => boolean
 }
 
@@ -48,9 +48,9 @@ interface Reading {
 }
 
 /**
- * Loads conversations from the cloud: first the newest messages, then the missing older ones, page by page.
- * If older messages are still missing before a local message, that message has the field `gap`. If a request
- * fails, loading later continues at the gap.
+ * Loads conversations from the cloud: first the newest messages, then the missing older ones, page by page. The field
+ * `gap` of a message says that the messages before it are missing. If a request fails, loading later continues at the
+ * gap.
  */
 export function createCloudReading<Item extends Message>(sourceOf: (id: string) => Source<Item> | undefined) {
   const readings = new Map<string, Reading>()
@@ -106,7 +106,7 @@ async function fill<Item extends Message>(source: Source<Item>): Promise<void> {
   }
 }
 
-/** Returns a time in epoch milliseconds: messages written since then must be loaded from the cloud. */
+/** Returns the time, in epoch milliseconds, back to which messages must be loaded from the cloud. */
 function horizonOf(reading: Reading, here: readonly Message[]): number {
   const now = Date.now()
   const { readTo, lookedBackAt = 0 } = reading
@@ -117,7 +117,10 @@ function horizonOf(reading: Reading, here: readonly Message[]): number {
   return looksBack ? late : readTo
 }
 
-/** True if a recent prompt has no answer. The machine that has the answer may be asleep and upload it later. */
+/**
+ * True if a recent prompt has no answer. Older messages are then requested again, because another machine may have the
+ * answer and upload it late.
+ */
 function hasOpenPrompt(here: readonly Message[], since: number): boolean {
   const said = here.filter((message) => (message.kind ?? 'chat') === 'chat' && timeOf(message) >= since)
   return said.some(({ role }, index) => role === 'user' && said[index + 1]?.role === 'user')
@@ -127,18 +130,15 @@ interface PageRead<Item> {
   /** Local messages at the time when the page was requested. */
   before: readonly Item[]
   until: number
-  /**
-   * The local message before which messages are missing. The page was requested to fill this gap. Undefined if the
-   * newest page was requested.
-   */
+  /** The local message whose gap this page should fill. Undefined if the newest page was requested. */
   owner?: Item
-  /** True for the first request since the application's page was loaded. */
+  /** True for the first request after the window was opened or reloaded. */
   isFirst?: boolean
 }
 
 /**
- * Merges a page from the cloud into the local messages. If messages before this page may be missing, the oldest
- * message of the page gets a `gap`.
+ * Merges a page of messages from the cloud into the local ones. If older messages may be missing, the field `gap` is
+ * set on the page's oldest message.
  */
 function withPage<Item extends Message>(
   here: readonly Item[],
@@ -162,9 +162,9 @@ function withPage<Item extends Message>(
   return changeMessages(merged, (message) => {
     const isRead = message.id === owner?.id || (inPage.has(message.id) && message !== oldest)
     const gap = message === next ? { cursor: nextCursor!, until } : isRead ? undefined : message.gap
-    // Earlier versions did not upload some messages. Mark these as unsent, so that they are uploaded now. They can
-    // only be found if the page contains the whole conversation: otherwise, a message that is not on this page may be
-    // on the next one.
+    // Earlier versions of the application did not upload some messages. Mark these as unsent, so that they are uploaded
+    // now. This is only possible if the cloud has returned the whole conversation: otherwise, a message that is missing
+    // here may be on the next page.
     const isMissing =
       isFirst && !nextCursor && sent.has(message.id) && !inPage.has(message.id) && isOwn?.(message)
     if (gap === message.gap && !isMissing) return message

@@ -50,7 +50,7 @@ export const isRefusal = (error: unknown): boolean =>
 class RejectedMessageError extends Error {}
 
 /**
- * Sends messages in batches of `atOnce`. If a batch is rejected because of its content, its halves are sent
+ * Sends the messages in batches of up to `atOnce`. If a batch is rejected because of its content, its halves are sent
  * separately, until only the bad message is left. `onRefusal` is called for that message, and all others arrive.
  */
 export async function sendMessages<Message>(

@@ -65,8 +65,8 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
     block.classList.add('far')
   }
   /**
-   * Includes a block in the layout again. Must be called before rows of the block are measured: if the block is still
-   * skipped, measuring one row makes the browser lay out all of them.
+   * Includes a block in the layout again. Must be called before rows of the block are measured: otherwise, measuring a
+   * single row makes the browser lay out the whole block.
    */
   const takeIn = (block: Element) => block.classList.remove('far')
   /** Returns the row at a scroll position: the first one whose bottom edge is below it. */

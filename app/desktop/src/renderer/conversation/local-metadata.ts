@@ -7,8 +7,8 @@ export interface LocalMetadata {
   /** Set while the agent is writing the message. */
   writing?: true
   /**
-   * Set if the agent on this machine does not know the message. It may be from another machine, or Codex may have lost
-   * it: Codex does not keep an interrupted answer. The message is then sent along with the next prompt.
+   * Set if the agent on this machine does not know the message, for example because it was written on another machine.
+   * Also set for interrupted answers, because Codex does not keep them. The message is sent along with the next prompt.
    */
   unheard?: true
   /**

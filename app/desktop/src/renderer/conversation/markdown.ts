@@ -54,9 +54,9 @@ markdown.linkify
  * and hide them.
  */
 const WINDOWS_PATH = /^(?:[a-z]:|\.\.?|\\\\[\w.-]+)\\/i
-/** Matches the part of a path before and after a position in the text. */
+/** Matches the characters of a path before and after a position in the text. */
 const WORD = { before: /[^\s"'`<>|*?]*$/, after: /^[^\s"'`<>|*?]*/ }
-/** Matches the text between a drive letter and a position. In such a path, spaces are allowed. */
+/** Matches the text before a position if it contains a drive letter. A path with a drive letter may contain spaces. */
 const BEHIND_DRIVE = /\b[a-z]:\\[^<>"'`|*?,;\n]*$/i
 const MAX_PATH_LENGTH = 260
 
@@ -132,8 +132,8 @@ export const filePathOf = (address: string): string =>
 
 const showImage = markdown.renderer.rules.image!
 /**
- * CSS class of the placeholder for an image in a file. The placeholder shows the image's description until the file
- * has been read.
+ * CSS class of the placeholder for an image that is read from disk. The placeholder shows the image's description until
+ * the file has been read.
  */
 export const FILE_IMAGE = 'file-image'
 markdown.renderer.rules.image = (tokens, index, options, env, renderer) => {

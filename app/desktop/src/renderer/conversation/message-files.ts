@@ -10,15 +10,15 @@ export interface MessageFiles {
 }
 
 /**
- * Provides file access to all messages inside the provider. Without a provider, an image shows its description and
- * clicks on file links do nothing.
+ * Solid context that gives messages access to files. Without a provider, an image shows its description and clicks on
+ * file links do nothing.
  */
 export const MessageFilesContext = createContext<Accessor<MessageFiles | undefined>>(() => undefined)
 
 /**
- * Shows the images that a message names, and opens a linked file when the user clicks the link. Returns a
- * function that adds the same images and links to a new version of the message's elements. Call that function
- * before the new version replaces the old one: otherwise the images would disappear each time the text grows.
+ * Shows the images whose paths occur in a message, and opens a linked file when the user clicks the link. Returns a
+ * function that adds the same images and links to a new version of the message's elements. Call that function before
+ * the new version replaces the old one: otherwise the images would disappear each time the text grows.
  */
 export function connectFiles(text: HTMLElement, content: () => string): (part: ParentNode) => void {
   const files = useContext(MessageFilesContext)
@@ -46,7 +46,7 @@ export function connectFiles(text: HTMLElement, content: () => string): (part: P
         placeholder.replaceChildren(Object.assign(new Image(), { src: source, alt: placeholder.textContent }))
     }
     // Set `href` again, because a link without one cannot be reached by keyboard. The sanitiser removes addresses such
-    // as "app.ts:12": it takes "app.ts" for an unknown protocol.
+    // as "app.ts:12", because it treats "app.ts" as an unknown protocol.
     for (const link of part.querySelectorAll<HTMLAnchorElement>(`.${FILE_LINK}`)) link.href = './'
   }
 

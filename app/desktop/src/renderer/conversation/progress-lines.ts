@@ -29,8 +29,8 @@ export function createCodexProgressController({ hideDelayMs, isTaskRunning }: Op
   }
 
   /**
-   * Stores a new progress line. Once the turn has ended, an error is only stored if it is `terminal`: the agent may
-   * have recovered from any other.
+   * Stores a new progress line. After the end of the turn, errors are ignored unless they are `terminal`, because the
+   * agent may have recovered from them.
    */
   function update(
     taskId: string,

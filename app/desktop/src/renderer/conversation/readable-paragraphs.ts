@@ -12,9 +12,8 @@ const STRUCTURE = /[\n`]|:\/\/|^(?:#{1,6}|[-*+]|\d+\.|>)\s|^\|/
 const SENTENCE_END = /[。！？!?]/
 /**
  * Matches one sentence. A full stop (".") does not end a sentence, because it also occurs in numbers and file names.
- * "!" and "?" end one only before a space, which then belongs to the sentence. If several of these marks follow each
- * other, only the first one is tried as an end: broken encodings produce thousands in a row, which would take very
- * long.
+ * "!" and "?" end a sentence only before a space, which is included in the match. If several of these marks follow each
+ * other, only the first is tried as the end: broken encodings produce thousands in a row, which would take very long.
  */
 const SENTENCE = /.+?(?:[。！？][。！？!?]*[”’"）】〕》」』]?|(?<![!?])[!?]+[”’"）】〕》」』]?(?=\s)|$)\s*/g
 

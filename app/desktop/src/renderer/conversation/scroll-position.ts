@@ -52,7 +52,7 @@ export function createScrollPosition(
     // end. Count a decrease as scrolling up only if there is content below the view.
     if (scrollTop < lastTop && toEnd() >= 1) upwardMove.goOn()
     positions.set(conversationId(), {
-      // When the content grows, the view is no longer near the end although the user did nothing. Count the user as
+      // When the content grows, its end moves away from the view although the user did not scroll. Count the user as
       // being at the end until they scroll up.
       atEnd: isNearEnd() || (position().atEnd && scrollTop >= lastTop),
       messageId: row.id,

@@ -29,8 +29,8 @@ export function parseSessions(stored: unknown): TaskAgentSessions {
 }
 
 /**
- * Returns the sessions (the agents' states) that must be stored. The others can be created again from the workspaces
- * of their tasks. The file is written in each turn, so it must not grow with every task that was ever opened.
+ * Returns the sessions (the agents' states) that must be stored. All others can be created again when they are needed.
+ * The file is written in each turn, so it must not grow with every task that was ever opened.
  */
 export const activeSessions = (sessions: TaskAgentSessions): TaskAgentSessions =>
   Object.fromEntries(

@@ -54,7 +54,7 @@ export const isTaskNoticeMessage = (item: TaskTimelineItem): item is TaskNoticeI
  */
 export const taskOperationMessageId = (operationId: string): string => `message-operation-${operationId}`
 
-/** Describes a Git operation as plain text, for clients that cannot show it as a card. */
+/** Describes a Git operation as plain text, for applications that cannot show it as a card. */
 export function formatTaskOperationFallbackBody(operation: TaskOperation): string {
   const { title, status, summary, filesChanged } = operation
   const named = (name: string, value?: string) => value && `${name}: ${value}`

@@ -129,8 +129,8 @@ function AgentTurnProgressBar(props: AgentTurnProgressBarProps) {
 }
 
 /**
- * Returns the current time, updated each second while the turn is active. After the turn's end, returns the time at
- * which it last changed.
+ * Returns the current time, updated each second while the turn is active. After the turn has ended, returns the time of
+ * the turn's last change.
  */
 function createTurnClock(turn: () => { active: boolean; updatedAt: number }) {
   const [now, setNow] = createSignal(Date.now())

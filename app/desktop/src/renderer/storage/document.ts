@@ -18,15 +18,15 @@ export interface LocalDocument<T> {
   isUnsaved: Accessor<boolean>
   /** Reads the file. Does nothing if the file has already been read. */
   load(): Promise<void>
-  /** Changes the value and saves it. If the file has not been read yet, the change is applied again to the file's
-   * content. With `mayWaitMs`, saving is delayed, so that several changes are written together. */
+  /** Changes the value and saves it. A change that is made before the file has been read is applied to its content
+   * afterwards. With `mayWaitMs`, saving is delayed, so that several changes are written together. */
   change(change: Change<T>, mayWaitMs?: number): void
   /** Saves all changes now. Resolves to true if everything is on disk. */
   save(): Promise<boolean>
 }
 
-/** Functions that save the open documents when the page closes. Both events are needed. Before a reload, only
- * `beforeunload` is early enough to reach the main process. When the window closes, only `pagehide` is. */
+/** Functions that save the open documents when the page closes. Both events are needed: before a reload, only
+ * `beforeunload` can still reach the main process, and before the window closes, only `pagehide` can. */
 const saves = new Set<() => void>()
 for (const event of ['beforeunload', 'pagehide'])
   globalThis.window?.addEventListener(event, () => {
@@ -46,9 +46,9 @@ interface Options<T> {
   write?: (key: string, value: T, onDisk: unknown) => Promise<boolean>
 }
 
-/** Opens a document: a value that the page keeps in memory and saves to a file on this machine. Nothing else may
- * write to this file. The document is closed when its owner is disposed of, for example at the sign-out. Code that
- * still uses the document afterwards gets the empty value, and its changes are ignored. */
+/** Opens a document: a value that the page keeps in memory and saves to a file on this machine. No other code may write
+ * to this file. The document is closed when the Solid owner in which it was opened is disposed of, for example when the
+ * user signs out. A closed document returns the empty value and ignores changes. */
 export function openDocument<T>({
   key,
   parse,
@@ -61,8 +61,8 @@ export function openDocument<T>({
   const [isUnsaved, setUnsaved] = createSignal(false)
   /** Changes that were made before the file was read. They are applied again to its content. */
   const early: Change<T>[] = []
-  /** The value that was last read or written. `undefined` after a failed write, so that the next attempt does not
-   * take the value for saved. */
+  /** The value that was last read or written. `undefined` after a failed write, so that the next attempt writes the
+   * value again. */
   let saved: T | undefined
   /** The content of the file. It can contain more than `saved`, because `parse` may leave out some of it. */
   let onDisk: unknown
@@ -108,8 +108,7 @@ export function openDocument<T>({
     if (hasFailed && !isClosed) timer ??= setTimeout(save, WRITE_AGAIN_MS)
   })
 
-  /** Saves the value. If the file cannot be read, nothing is written: that would overwrite the content that the
-   * page does not know. */
+  /** Saves the value. If the file cannot be read, writes nothing: the unread content would be lost. */
   const save = async () => {
     clearTimeout(timer)
     timer = undefined

@@ -44,8 +44,7 @@ export interface TaskPromptOptions {
   visibleBody?: string
   runtimePrompt?: string
   attachments?: ImageAttachment[]
-  /** If a Git operation such as a merge is paused, its state is described before the prompt. False leaves the
-   * description out. */
+  /** False if the agent should not be told about a paused Git operation, such as a merge with conflicts. */
   includeGitOperationContext?: boolean
   remoteCommand?: RemoteCommandDispatch
   /** `held`: the prompt stays in the queue until the user sends it. */
@@ -65,13 +64,12 @@ export interface QueuedTaskRequest {
   includeGitOperationContext: boolean
   context: TaskPromptContext
   remoteCommand?: RemoteCommandDispatch
-  /** `waiting`: sent after the prompts before it. `held`: stays in the queue until the user sends it. `replaced`: the
-   * user has stopped the running turn while several prompts were waiting. Only the last of them is sent, and this one
-   * is discarded when the turn has ended. `asked`: the prompt was passed to the main process, so an agent may have
-   * received it. */
+  /** `waiting`: is sent after the prompts before it. `held`: is not sent until the user sends it. `replaced`: will be
+   * discarded, because the user has stopped the agent and a newer prompt is queued. `asked`: was passed to the main
+   * process, so an agent may have received it. */
   state: 'waiting' | 'held' | 'replaced' | 'asked'
-  /** ID of the window that queued the prompt or last resumed it. It stays the same when the page is reloaded. While
-   * this window is open, the main process still knows what became of the prompt. */
+  /** ID of the window that queued the prompt or last resumed it. A reload of the page does not change the ID. While
+   * this window is open, the main process knows whether an agent has received the prompt. */
   window?: string
   /** True if the model's cost is charged to the user's Quillmere balance. */
   isBilled?: boolean

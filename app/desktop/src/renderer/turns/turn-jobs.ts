@@ -10,10 +10,9 @@ export const turnJobs = (): TurnJob[] => jobs().filter((job): job is TurnJob => 
 /** Returns the records of agents that are working on a prompt now, in tasks and chats. */
 export const runningTurns = (): TurnJob[] => turnJobs().filter(({ result }) => !result)
 
-/** Watches for turns that an agent has started without a prompt, in tasks and chats. `follow` is called for each of
- * them, as soon as `mayFollow` returns true for the task or chat. `followed` contains the prompt IDs of the turns that
- * the page already shows. Returns a function that finds such a turn by its task or chat if the page does not show it
- * yet. */
+/** Calls `follow` for each turn that an agent has started without a prompt, as soon as `mayFollow` returns true for its
+ * task or chat. Turns in `followed` are skipped, because the page already shows them. Returns a function that returns
+ * the turn of a task or chat if `follow` has not been called for that turn yet. */
 export function followOwnTurns(
   followed: ReadonlySet<string>,
   mayFollow: (taskId: string) => boolean,

@@ -35,10 +35,7 @@ interface TaskGitInfoController {
    * context.
    */
   beginContextRefresh(context: TaskGitInfoContext): string
-  /**
-   * Ends the wait that `beginContextRefresh` has started. Requests for any worktree and branches of the task are
-   * accepted again.
-   */
+  /** Ends the wait that `beginContextRefresh` has started. Requests for other contexts are no longer ignored. */
   endContextRefresh(taskId: string): void
   contextPendingForTask(taskId: string): boolean
   /**
@@ -75,8 +72,8 @@ export function createTaskGitInfoController({
   const latestContextByTask = new Map<string, string>()
   const latestRequestIdByTask = new Map<string, number>()
   /**
-   * For each task that waits for the Git information of a new context (worktree and branches), the key of that
-   * context. The wait ends when the response for this context arrives.
+   * For each task that waits for the Git information of a new context (worktree and branches), the key of that context.
+   * A response for this context ends the wait.
    */
   const settlingContextByTask = new Map<string, string>()
 
@@ -90,8 +87,8 @@ export function createTaskGitInfoController({
   async function refresh(context: TaskGitInfoContext, { settleContext = false } = {}) {
     const { task, binding } = context
     const key = taskGitInfoContextKey(context)
-    // The task is waiting for information about another context (worktree and branches). Do not start this request:
-    // the awaited response would no longer be the latest and would be ignored.
+    // Ignore this request if the task is waiting for another context (worktree and branches). Otherwise, this request
+    // would be the latest, and the awaited response would be ignored.
     if ((pendingContext(task.id) ?? key) !== key) return
     latestContextByTask.set(task.id, key)
     if (settleContext) settlingContextByTask.set(task.id, key)
@@ -111,8 +108,8 @@ export function createTaskGitInfoController({
     const gitInfo = answer ?? withoutAnswer(context, failure)
     batch(() => {
       infoByTask.set(task.id, gitInfo)
-      // If the task was waiting for this context (worktree and branches), end the wait, even if this response belongs
-      // to a later request than the awaited one.
+      // If the task was waiting for this context (worktree and branches), end the wait. Any response for the context is
+      // enough, not only the one to the first request.
       if (settlingContextByTask.get(task.id) === key) pendingContextByTask.delete(task.id)
     })
     if (answer) onGitInfoResolved?.({ ...context, gitInfo })
@@ -127,8 +124,7 @@ export function createTaskGitInfoController({
 
   /**
    * Returns the Git information that is shown if Git does not respond: the last known information, if there is any.
-   * Without it, a task on a host that is unreachable for a moment would look as if everything were committed and
-   * pushed.
+   * Empty information would look as if everything were committed and pushed.
    */
   function withoutAnswer({ task, binding, targetBranch }: TaskGitInfoContext, failure: string): TaskGitInfo {
     const last = untrack(() => infoByTask.get(task.id))

@@ -75,8 +75,7 @@ export function buildGitOperationRuntimeContext(gitInfo: TaskGitInfo): string {
  * the prompt may only say "Fix that". Returns an empty string if there was none.
  */
 export function buildFailedOperationContext(before: readonly TaskTimelineItem[]): string {
-  // Skip prompts that the agent never received. They have not told the agent about the failure, so this prompt has
-  // to.
+  // Skip prompts that the agent never received: they have not told the agent about the failure.
   const last = before.findLast((item) =>
     isTaskChatMessage(item) ? !item.unheard : isTaskOperationMessage(item),
   )

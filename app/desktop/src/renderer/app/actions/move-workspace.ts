@@ -28,7 +28,7 @@ export async function moveTaskWorkspace(
   if (app.isTaskTurnRunningForTask(task.id) || worktreeJobOf(task.id))
     throw new Error(t('taskRunningEditBlocked'))
   const binding = await chooseWorktree(app, task, workspace, previous, onProgress)
-  // Switch the branch only if the worktree is in order. A broken worktree gets the new branch when it is repaired.
+  // Switch the branch only if the worktree is ready. A broken worktree gets the new branch when it is repaired.
   const isThere = binding.workingBranch === task.workingBranch || binding.setupStatus !== 'ready'
   if (!isOtherBranch || isThere) return binding
   onProgress(`Checking out ${task.workingBranch}...`)

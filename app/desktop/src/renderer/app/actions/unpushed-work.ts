@@ -32,8 +32,8 @@ export async function findUnpushedWork(
   const find = async () => {
     const own = await compare(app.gitContext(task).targetBranch)
     const paths = own.changedFiles.map(({ path }) => path)
-    // Put the wiki's files last. They are added to every new worktree, and the warning names only the first files,
-    // which should be those that the user knows.
+    // Put the wiki's files last. The warning names only the first files, and users do not know the wiki's files, which
+    // are added to every new worktree.
     const isWiki = (path: string) => path.startsWith('.quillmere/')
     const files = [...paths.filter((path) => !isWiki(path)), ...paths.filter(isWiki)]
     // If the task's own remote branch lacks the commits, check the source branch, too. After a merge, the source

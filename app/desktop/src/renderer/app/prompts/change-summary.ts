@@ -12,8 +12,8 @@ export function createChangeSummaries({ agent, requestQueue }: Pick<AppStore, 'a
   /** State of the worktree's files before the agent started on a prompt, by the prompt's ID. The state is also
    * stored with the queued prompt, so that it is still known if the page is reloaded while the agent works. */
   const baselines = new Map<string, Promise<GitChangeSnapshot | undefined>>()
-  /** Running and finished summaries, by the prompt's ID. When the user stops the agent, its end can be reported
-   * twice: in the response to the stop request, and as the agent's result. Both reports use the same summary. */
+  /** Running and finished summaries, by the prompt's ID. When the user stops the agent, both the response to the stop
+   * request and the agent's result can report the end. They share one summary. */
   const summaries = new Map<string, Promise<boolean>>()
 
   async function captureGitChangeBaseline(

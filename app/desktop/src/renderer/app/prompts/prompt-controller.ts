@@ -116,8 +116,8 @@ export function createPromptController(app: AppStore, { remoteCommands, messageS
     },
     /** True if the next queued prompt of the task is held until the user sends it. */
     waitsForUser: (taskId: string) => !turns.turnOf(taskId) && runner.queueOf(taskId)[0]?.state === 'held',
-    /** Stops all agents at the sign-out. Must be called before the user's data is closed, because what the agents
-     * have written so far is still added to the conversations. */
+    /** Stops all agents when the user signs out. Must be called before the user's data is closed, because what the
+     * agents have written so far is still added to the conversations. */
     forceStopActiveTurnsForLogout(reason: string): void {
       for (const turn of turnsOf()) completion.abandoned(turn, reason, stoppedBySignOut)
       void endJobs({ reason }, 'logout_cancel_turn_failed')

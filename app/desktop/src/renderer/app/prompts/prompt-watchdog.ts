@@ -5,8 +5,8 @@ import type { AppStore } from '../app-store.ts'
 import type { TaskTurns } from './turn-state.ts'
 
 const AGENT_PROMPT_WATCHDOG_MS = 60 * 60_000
-/** If the computer seems to have slept for less than this many milliseconds, it was probably awake: the two clocks
- * that are compared drift apart slightly. */
+/** Minimum time in milliseconds that counts as sleep of the computer. Smaller differences are ignored, because the two
+ * clocks that are compared drift apart slightly. */
 const SLEEP_DRIFT_GRACE_MS = 10_000
 
 /** Marks a turn as stalled if the agent works on a prompt for very long. The agent continues, and the user can wait

@@ -69,8 +69,8 @@ export function createTurnCompletion(app: AppStore, parts: Parts) {
     queue.remove(...requests.map(({ id }) => id))
   }
 
-  /** Discards the prompts that were queued when the user stopped the agent. Only the newest of them is kept and
-   * will be sent. */
+  /** Discards the prompts with the state `replaced`. When the user stops the agent, all queued prompts except the
+   * newest get this state. */
   async function discardReplaced({ taskId, runId }: TaskTurnState): Promise<void> {
     const waiting = queue.all().filter(({ id, task }) => task.id === taskId && id !== runId)
     const replaced = waiting.filter(({ state }) => state === 'replaced')

@@ -5,8 +5,8 @@ import type { TaskTurnPhase, TaskTurnState } from '../../turns/records.ts'
 import type { AppStore } from '../app-store.ts'
 
 /** Stores the running turn of each task (the agent's work on one prompt). A record exists from the first step of
- * sending a prompt until its answer is stored. Every change names the turn that it belongs to, so that a late event
- * cannot change the next turn. */
+ * sending a prompt until its answer is stored. Each change is made for a certain turn and is ignored if that turn has
+ * ended: a late event must not change the next turn. */
 export function createTaskTurns({ taskRecords }: Pick<AppStore, 'taskRecords'>) {
   const turns = taskRecords.taskTurnRuntimeByTask
   // When the page is closed or reloaded, prompts that have not reached the agent yet are cancelled. Agents that are

@@ -17,13 +17,13 @@ export function remoteCommandDeviceId(): string {
   return fresh
 }
 
-/** Minimum time in milliseconds between two reactions to a revoked lease (the cloud lets one desktop at a time take
- * remote commands). If a user has two desktops open and each reacted at once, they would take the lease from each
- * other all the time. */
+/** Minimum time in milliseconds between two revocations of the lease for which `onRevoked` is called. The lease is the
+ * right to take remote commands, and only one desktop has it at a time. Without this limit, two open desktops of one
+ * user would take the lease from each other all the time. */
 const KNOWN_MS = 60_000
 
-/** Manages this desktop's lease: the cloud lets one desktop at a time take remote commands. Every request to the
- * cloud renews the lease. If the cloud has revoked it, `onRevoked` is called, at most once per `KNOWN_MS`. */
+/** Manages this desktop's lease (the right to take remote commands). Every request to the cloud renews the lease. If
+ * the cloud has revoked it, `onRevoked` is called, at most once per `KNOWN_MS`. */
 export function createPresence(onRevoked: () => void) {
   let owner = ''
   let desktopSessionId = ''
@@ -53,8 +53,8 @@ export function createPresence(onRevoked: () => void) {
         if (result.desktopSessionId === desktopSessionId && result.leaseToken) leaseToken = result.leaseToken
         return true
       }
-      // Forget the lease only if it is the one that was sent. The response may be late, and this desktop may have a
-      // new lease meanwhile.
+      // Delete the lease (the right to take remote commands) only if it is the one that was sent. The response may be
+      // late, and this desktop may have a new lease meanwhile.
       if (sent.leaseToken === leaseToken) leaseToken = ''
       const isNew = Date.now() - revokedAt > KNOWN_MS
       revokedAt = Date.now()

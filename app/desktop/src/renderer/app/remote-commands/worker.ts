@@ -31,9 +31,8 @@ type Report = RemoteCommandUpdate & Pick<RemoteCommandDispatch, 'taskId'>
 
 interface Options {
   session: Session
-  /** Called for each remote command that this desktop has taken from the cloud. `isBehindFailure` returns true if
-   * an earlier remote command of the same task has failed, but the sender could not know that when sending this
-   * one. */
+  /** Called for each remote command that this desktop has taken from the cloud. `isBehindFailure` returns true if an
+   * earlier remote command of the same task has failed, and the sender did not know that yet. */
   onClaimed: (command: RemoteCommand, isBehindFailure: () => boolean) => Promise<void> | void
   /** False if no task has a worktree on this machine. The remote commands are then left to the user's other
    * desktops. */
@@ -61,8 +60,8 @@ export function createRemoteCommandWorker({ session, onClaimed, hasWorktrees = (
   /** Number of the current round. A round ends when this desktop has taken all remote commands that were waiting in
    * the cloud. */
   let claimRound = 0
-  /** For each task, the round in which its last failure was reported. Remote commands that were taken in the same
-   * round were sent before their sender could know of the failure. */
+  /** For each task, the round in which its last failure was reported to the cloud. When the remote commands of that
+   * round were sent, their sender could not know of the failure yet. */
   const failureRounds = new Map<string, number>()
   let syncing = false
   let hasLeft = false
@@ -91,8 +90,8 @@ export function createRemoteCommandWorker({ session, onClaimed, hasWorktrees = (
     try {
       await resumed
       if (!(await flushReports())) return
-      // If this machine has no worktrees, send no request. A request also asks for the lease (only one desktop has it
-      // at a time) and could take it from the desktop that has the worktrees.
+      // If this machine has no worktrees, send no request. Each request also asks for the lease (the right to take
+      // remote commands) and could take it from the desktop that has the worktrees.
       const claimed = hasWorktrees() && (await send(SYNC_CLAIM_LIMIT))?.claimed
       if (!claimed) return
       if (claimed.length)
@@ -199,7 +198,7 @@ export function createRemoteCommandWorker({ session, onClaimed, hasWorktrees = (
   }
 
   /** Continues with the remote commands that were taken from the cloud before the page was reloaded, but had not
-   * reached the queue of their task. No new ones are taken before that. */
+   * reached the queue of their task. New remote commands are only taken after these. */
   const resumed = claimedFile.load().then(
     () => {
       for (const command of claimedFile.value()) void dispatch(command)

@@ -10,7 +10,8 @@ export function createSelection(
 ) {
   const { projects, workflows, tasks, layout, menus, taskScreen } = app
 
-  /** Closes the task overview and clears the composer's error. Called before the user's selection changes. */
+  /** Closes the overview (the panel beside the conversation) and clears the composer's error. Called before the user's
+   * selection changes. */
   function leavePlace(): void {
     taskScreen.setTaskOverviewOpen(false)
     app.drafts.setError(app.activeTaskId(), '')

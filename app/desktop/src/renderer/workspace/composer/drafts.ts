@@ -80,10 +80,9 @@ export function openDrafts(userId: string) {
     forget: (ids: readonly string[]) => file.change((all) => ids.reduce(withoutTask, all)),
 
     /**
-     * Sends the draft by passing it to `take`, once all its images are saved. Several drafts are passed on in the
-     * order in which the user has sent them. If `take` returns false, the draft returns to the composer, before
-     * anything that the user has entered since. `send` itself returns false only if the draft was rejected at once,
-     * without waiting for images.
+     * Sends the draft: passes it to `take` once all its images are saved. Drafts are passed on in the order in which
+     * the user has sent them. If `take` returns false, the draft returns to the composer, above anything that the user
+     * has entered meanwhile. Returns false only if there were no images to wait for and `take` has rejected the draft.
      */
     send(id: string, late: PendingImages | undefined, take: (written: Written) => boolean): boolean {
       const { text, attachments } = untrack(() => draftOf(id))
@@ -127,8 +126,8 @@ const joined = (first: Written, second: Written): Written => ({
 })
 
 /**
- * Removes from a draft what the user had on screen when sending it. Anything else is kept: when the file with the
- * drafts has just been read, the draft can contain more text than was shown.
+ * Removes from a draft the text and images that the composer showed (`seen`), and keeps the rest. The draft contains
+ * more than `seen` if its file was read after the user had begun to type.
  */
 const without = ({ text, attachments }: Written, seen: Written): Written => ({
   text: text.slice(0, text.length - seen.text.length),

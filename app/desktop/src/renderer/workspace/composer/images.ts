@@ -70,8 +70,7 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
   const addFiles = (files: File[]) =>
     begin(taskId(), async (adding) => {
       const free = Math.max(0, room(adding.taskId))
-      // Clear the previous error before the first file. Clearing it before each file would hide an error about the one
-      // before.
+      // Clear the previous error only once. Clearing it before each file would hide an error about an earlier file.
       drafts.setError(adding.taskId, '')
       for (const file of files.slice(0, free)) {
         const image = await fileToPastedImage(file).catch(() => undefined)

@@ -33,8 +33,8 @@ export function createFileTree(binding: () => TaskWorkspaceBinding | undefined) 
     // Keep showing the old entries until the new ones have arrived.
     const started: FileDirectoryState = { ...before, wanted, loading: true, error: undefined }
     store(path, started)
-    // If the user asks for more entries during a reload, start again at the first page of entries. This request
-    // replaces the reload, whose result is then ignored.
+    // If a reload is still running when the user asks for more entries, start again at the first entry. This request
+    // then replaces the reload, whose result is ignored.
     let read = more && !before.loading ? before : unread
     do {
       const cursor = read.nextCursor ?? read.entries.length

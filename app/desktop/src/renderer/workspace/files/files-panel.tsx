@@ -106,8 +106,8 @@ interface FileRowProps {
 }
 
 /**
- * One row of the tree: a file, a directory or a button such as "Load more". All of them are the same button element.
- * When the first new file replaces "Load more", the element therefore stays and keeps the focus.
+ * One row of the tree: a file, a directory or a button such as "Load more". Each kind of row uses the same button
+ * element, so that the focus stays on the row when a new file replaces "Load more".
  */
 function FileRow(props: FileRowProps) {
   const entry = () => (props.row.kind === 'entry' ? props.row.entry : undefined)

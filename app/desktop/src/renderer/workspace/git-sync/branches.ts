@@ -38,8 +38,8 @@ export const trackingRemoteBranch = (task?: Task, binding?: TaskWorkspaceBinding
   )
 
 /**
- * Returns the remote branch that is selected when the dialog opens. If an earlier "Sync & Push" has stopped at a
- * conflict, that is the branch to which it should have pushed.
+ * Returns the remote branch that is selected when the dialog opens. After a "Sync & Push" that has stopped at a
+ * conflict, that is the target branch of this push.
  */
 export function firstTarget(
   mode: BranchAction,

@@ -9,8 +9,8 @@ export interface SyncMergeComparison {
   /** Number of commits that only the selected remote branch has. */
   behind: number
   /**
-   * How many of the commits in `ahead` are not from the task, but from the branch on which the task is based. They
-   * would be pushed, too.
+   * Number of the commits in `ahead` that come from the branch on which the task is based, with the name of that
+   * branch. A push would include these commits, too.
    */
   fromBase?: { count: number; branch: string }
   remoteMissing?: boolean

@@ -102,8 +102,8 @@ export function createBranchDialog(options: Options) {
     }
     const proposal = firstTarget(mode, ...proposals, choices(), pushTarget)
     const alternateTarget = dialog.alternateTarget || proposal.alternateTarget
-    // While the branches were being loaded, the user may have selected a target, or may have chosen only that it is
-    // not the tracking branch (the default target of a push). Keep that choice.
+    // Keep what the user has selected while the branches were being loaded: a target branch, or only the option to push
+    // to another branch than the tracking branch.
     if (dialog.target) setDialog({ alternateTarget })
     else if (dialog.targetKind === 'alternate') setDialog({ alternateTarget, target: alternateTarget })
     else setDialog(proposal)
@@ -215,10 +215,7 @@ export function createBranchDialog(options: Options) {
     syncMergeTextUnclear,
     /** The remote branch to which the task's branch is usually pushed. May be empty. */
     syncMergeCurrentRemoteBranch: tracking,
-    /**
-     * A local branch other than the current one that was pushed to the tracking branch earlier. Undefined if there is
-     * none.
-     */
+    /** Another local branch that was pushed to the tracking branch earlier. Undefined if there is none. */
     trackingPushedFrom: () => dialog.pushedFrom[tracking()],
     selectSyncMergeCurrentBranch,
     syncMergeAlternateTarget: () => dialog.alternateTarget,

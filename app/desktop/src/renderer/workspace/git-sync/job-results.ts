@@ -17,8 +17,8 @@ interface Parts {
   /** Adds the operation's card to the task's conversation, or updates it. Resolves once the card is stored. */
   showOperation(taskId: string, operation: TaskOperation): Promise<void>
   /**
-   * Makes the remote branch to which the task was just pushed its tracking branch: later pushes go to that branch by
-   * default.
+   * Stores the remote branch of a successful push as the task's tracking branch. Later pushes go to the tracking branch
+   * by default.
    */
   followBranch(binding: TaskWorkspaceBinding, trackingBranch: string): Promise<void>
   refreshGitInfo(taskId: string): void
@@ -44,8 +44,8 @@ export function followGitJobs(parts: Parts): void {
   async function keep({ taskId, operation, result, isStopped }: GitJob): Promise<boolean> {
     const binding = await parts.findBinding(taskId)
     if (!binding || !result) return false
-    // A job without an operation was not started by the user. It reports that an SSH host can be reached again, so
-    // only the Git status has to be refreshed.
+    // A job without an operation was not started by the user and has no card. It reports that an SSH host can be
+    // reached again, so refresh the Git status.
     if (!operation) parts.refreshGitInfo(taskId)
     if (!operation) return true
     shown.delete(operation.operationId)
@@ -61,8 +61,8 @@ export function followGitJobs(parts: Parts): void {
       try {
         await parts.followBranch(binding, targetBranch)
       } catch (error) {
-        // The push has succeeded, and the summary on the card says so. Only storing the new tracking branch has
-        // failed.
+        // Mark the operation as failed, because the new tracking branch could not be stored. The summary on the card
+        // still says that the push has succeeded.
         Object.assign(ended, { status: 'failed', error: messageOf(error) || 'Sync failed.' })
       }
     await parts.showOperation(taskId, ended)

@@ -81,14 +81,11 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
    * working.
    */
   const detachedAt = () => (occupied() ? undefined : props.gitInfo.detachedAt)
-  /**
-   * The remote branch to which "Sync & Push" should have pushed before it stopped at conflicts. Undefined if there was
-   * no such push.
-   */
+  /** The target branch of a "Sync & Push" that has stopped at conflicts before the push. Undefined if there is none. */
   const stoppedPushTarget = () => (isReady() && !occupied() ? props.gitInfo.pushTarget : undefined)
   /**
    * Set if the worktree's remote repository ("origin") is not the one in the project's settings. Nothing is pushed
-   * until the user has confirmed that this is right.
+   * until the user has confirmed the remote repository.
    */
   const originMismatch = createMemo(() => (isTaskReadOnly() ? undefined : props.gitInfo.originMismatch))
   const baseQuickActionDisabled = () =>

@@ -33,7 +33,7 @@ export interface WorkspaceSetupInputs {
 }
 
 /**
- * Returns the repository in which a task's worktree can be created again: the one of its previous worktree, or else
+ * Returns the repository in which a task's worktree can be created again: the repository of its previous worktree, or
  * the one that the user has selected.
  */
 export function knownRepository(binding: TaskWorkspaceBinding | undefined): RepositoryChoice | undefined {

@@ -63,7 +63,7 @@ type Validation =
 const workspaceValidationKey = ({ taskId, updatedAt, worktreePath }: TaskWorkspaceBinding): string =>
   `${taskId}:${updatedAt}:${worktreePath}`
 
-/** Number that marks the log entries of one check. */
+/** Number of the latest check. The log entries of a check contain its number. */
 let validationRunId = 0
 /**
  * Time of the last successful check of each worktree, in epoch milliseconds. While that time is recent, the worktree
@@ -140,8 +140,8 @@ export function createWorkspaceValidation(options: Options) {
     timer = setTimeout(async () => {
       if (shownKey() !== key || isSettingUp(shownBinding()!.taskId)) return
       const { outcome } = await validate({ silent: true, pauseMs })
-      // The result does not count, for example because an agent has started meanwhile. Forget that this worktree was
-      // checked, so that it is checked again when the agent has finished.
+      // The result was ignored, for example because an agent has started meanwhile. Clear the key, so that the worktree
+      // is checked again when the agent has finished.
       if (outcome === 'stale' && lastValidationKey === key) lastValidationKey = ''
     }, delayMs)
   }
@@ -161,8 +161,8 @@ export function createWorkspaceValidation(options: Options) {
         outcome: 'broken',
         error: 'Workspace validation is available only inside the desktop runtime.',
       }
-    // Cancel the scheduled check. It would start during this one, whose result would then be ignored, and a repair
-    // that waits for the result would end without a message.
+    // Cancel the scheduled check. Otherwise it would replace this one, and a repair that waits for this result would
+    // end without a message.
     clearTimeout(timer)
     const isNewest = runs.begin()
     const key = workspaceValidationKey(binding)
