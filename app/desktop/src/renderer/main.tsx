@@ -41,8 +41,8 @@ async function start(root: HTMLElement): Promise<void> {
   else {
     // Load the rest of the page a little later. Loading it at once would delay the first letters that the user types.
     scheduleRendererTask({ key: 'app', task: App.preload, delayMs: 500, runWhen: 'idle' })
-    // The stored session may become readable only now, after the user has unlocked the system's key store. If the
-    // user has signed in meanwhile, that session stays.
+    // The stored sign-in session may become readable only now, after the user has unlocked the system's key store.
+    // Ignore it if the user has signed in meanwhile.
     readLateAuthSession().then((late) => setSession((now) => now ?? late), failed('session_read_failed'))
   }
   render(

@@ -26,7 +26,7 @@ interface AuthScreenProps {
   /** Email address of the user whose session the cloud has just ended. The form then starts with it and says what
    * happened. */
   sentAway?: string
-  /** Called after the session has been stored. */
+  /** Called after the sign-in session has been stored. */
   onAuthenticated: (session: AuthSession) => void
 }
 
