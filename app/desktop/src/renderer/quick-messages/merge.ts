@@ -26,8 +26,8 @@ export const mergeMessageLists = (current: readonly ChatMessage[], incoming: rea
   mergeById(current, incoming, mergeMessage, compareMessageOrder)
 
 function mergeMessage(held: ChatMessage, incoming: ChatMessage): ChatMessage {
-  // If only the message on this machine has a duration, the incoming one is an earlier version of the answer, from
-  // before it was complete. Ignore it.
+  // A message has a duration once it is complete. If only the version on this machine has one, the incoming version is
+  // older: ignore it.
   if (held.durationMs && !incoming.durationMs) return held
   const next = { ...held, ...incoming, body: incoming.body || held.body }
   return areAgentMessagesEqual(held, next) ? held : next
@@ -70,7 +70,7 @@ export const notListed = (before: readonly Chat[], remote: readonly QuickMessage
 }
 
 /** Returns the cloud's version of a chat, together with the changes that this machine has not sent yet. The mark "new"
- * is removed: the cloud has the chat, even if its response to the creation was lost. */
+ * is removed: the chat exists in the cloud, even if the response to its creation was lost. */
 export function overlaid(conversation: QuickMessageConversation, held: Chat): Chat {
   const { updatedAt, updatedAtIso, turn, threadModel } = held
   const unsent = held.unsent?.filter((field) => field !== 'new')

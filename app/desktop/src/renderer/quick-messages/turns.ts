@@ -104,8 +104,7 @@ export function createTurns(chats: Chats, options: Options) {
     const { model, thinkingLevel, selection, body } = request
     const { prompt, answer } = newMessages(request, signedIn.user)
     const isUntitled = !conversation.title || conversation.title === NEW_CHAT_TITLE
-    // The user may have selected another model while this prompt was waiting. That choice must not be overwritten
-    // then.
+    // Do not change the chat's model if the user has selected a new one while this prompt was waiting.
     const isOfChat = areSameChoice(conversation.selection ?? selection, selection)
     batch(() => {
       chats.timelineOf(id).change((messages) => putLast(messages, [prompt, answer]))
@@ -231,8 +230,7 @@ export function createTurns(chats: Chats, options: Options) {
     chats.changeConversation(id, { codexThreadId: threadId, threadModel })
   }
 
-  /** Stores the folder in which the agent has worked as the workspace of the chat, so that the next turn uses it
-   * again. */
+  /** Sets the chat's workspace to the folder in which the agent has worked. The next turn then uses the same folder. */
   function applyFolder(id: string, cwd = ''): void {
     const conversation = chats.find(id)
     const path = cwd.trim()
@@ -271,7 +269,7 @@ export function createTurns(chats: Chats, options: Options) {
     followAgent,
   )
 
-  /** Adds a turn to the chat that the agent has started by itself. The turn has an answer, but no prompt. */
+  /** Called when the agent starts to work by itself. Adds a turn to the chat, with an answer but without a prompt. */
   function followAgent({ taskId: id, promptId, startedAt }: TurnJob): void {
     const { model, thinkingLevel, selection } = chats.find(id)!
     const nothing = { body: '', runtimePrompt: '', attachments: [] }

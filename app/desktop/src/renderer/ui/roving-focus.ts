@@ -38,7 +38,7 @@ function handleKey(event: KeyboardEvent): void {
   next.focus()
 }
 
-/** Returns the element to focus when the user presses Tab, or `undefined` if the browser itself focuses the right one. */
+/** Returns the element to focus when the user presses Tab, or `undefined` if the browser focuses the right one. */
 function nextStop(at: Element, list: HTMLElement | undefined, isBack: boolean): HTMLElement | undefined {
   const from = list ?? at
   const stops = tabStops(at.closest('[aria-modal=true]') ?? document.body).filter(
