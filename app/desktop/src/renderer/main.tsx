@@ -28,8 +28,8 @@ async function start(root: HTMLElement): Promise<void> {
   // Read the cloud's address and environment early: the page shows a "Stage" badge while it is connected to the test
   // environment. If this fails, the next request to the cloud tries again.
   getApiRuntimeConfig().catch(() => {})
-  // Wait for all three before rendering. Otherwise the sign-in screen or the wrong language could appear briefly, and
-  // a prompt could go to an agent while a Git operation is changing its worktree.
+  // Wait for the session, the language and the running jobs before rendering. Otherwise the sign-in screen or the wrong
+  // language could appear briefly, and a prompt could go to an agent while a Git operation is changing its worktree.
   const [stored] = await Promise.all([
     readStoredAuthSession().catch(failed('session_read_failed')),
     loadLanguagePreference().catch(failed('language_read_failed')),
@@ -41,8 +41,8 @@ async function start(root: HTMLElement): Promise<void> {
   else {
     // Load the rest of the page a little later. Loading it at once would delay the first letters that the user types.
     scheduleRendererTask({ key: 'app', task: App.preload, delayMs: 500, runWhen: 'idle' })
-    // The stored session may become readable only now, after the user has unlocked the system's key store. If the
-    // user has signed in meanwhile, that session stays.
+    // The stored sign-in session may become readable only now, after the user has unlocked the system's key store.
+    // Ignore it if the user has signed in meanwhile.
     readLateAuthSession().then((late) => setSession((now) => now ?? late), failed('session_read_failed'))
   }
   render(

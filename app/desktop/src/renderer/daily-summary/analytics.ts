@@ -60,8 +60,8 @@ function createActivityPoints(context: DailySummaryContext): DailySummaryActivit
   const tasks = countByBucket(context.tasks.map(({ createdAt, updatedAt }) => [createdAt, updatedAt]))
   const commits = countByBucket(context.analyticsCommits.map(({ committedAt }) => [committedAt]))
 
-  /** Returns how many of the items were active on each day. An item with several times on the same day counts only
-   * once. */
+  /** Returns the number of items that were active on each day. `things` contains the times of each item. Several times
+   * on the same day count once. */
   function countByBucket(things: readonly string[][]): number[] {
     const counts = new Array<number>(ANALYTICS_DAYS).fill(0)
     for (const times of things) {

@@ -25,8 +25,8 @@ type DailySummaryGenerationEvent =
   | { kind: 'delta'; text: string }
   | { kind: 'complete'; summary: DailySummaryHistoryItem }
 
-/** Lets a model write a summary, and yields an event for each step. If the caller stops before the model has been
- * called, the model is not called. */
+/** Generates a summary with a model, and yields an event for each step. If the caller stops reading the events early
+ * enough, the model is not called. */
 export async function* generateDailySummaryWithModel(
   input: DailySummaryGenerationInput,
 ): AsyncGenerator<DailySummaryGenerationEvent, void> {

@@ -59,8 +59,8 @@ function initialsFromName(name: string): string {
   )
 }
 
-/** Returns the people without duplicates. Two entries are the same person if they have the same id or e-mail address.
- * The author of a commit is also left out if exactly one person before them in the list has the same name. */
+/** Returns the people without duplicates. Entries with the same id or e-mail address are the same person. The author
+ * of a commit is also left out if exactly one earlier person in the list has the same name. */
 export function mergeMembers(members: readonly DailySummaryMember[]): DailySummaryMember[] {
   const kept = new Map<string, DailySummaryMember>()
   const emails = new Set<string>()
@@ -74,8 +74,8 @@ export function mergeMembers(members: readonly DailySummaryMember[]): DailySumma
   return [...kept.values()]
 }
 
-/** Returns the person with this name. People also commit with other e-mail addresses than that of their account, so
- * the name is the only way to recognize them. If several people have the name, returns `undefined`. */
+/** Returns the only person with this name, or `undefined` if several people have it. Some people commit with another
+ * e-mail address than the one of their account. Only their name identifies them then. */
 function onlyOneNamed(members: readonly DailySummaryMember[], name: string): DailySummaryMember | undefined {
   const named = members.filter((member) => member.name.trim() === name.trim())
   return named.length === 1 ? named[0] : undefined

@@ -99,7 +99,7 @@ export interface DailySummaryProject {
   risks: string[]
   next: string[]
   stats: DailySummaryStats
-  /** What was done in the project's tasks. Commits are added later, for a certain range. */
+  /** What was done in the project's tasks. `createProjectWorkItems` adds the commits of a certain range later. */
   workItems: DailySummaryProjectWorkItem[]
   /** The project's commits, the newest first. */
   commits: DailySummaryGitCommit[]

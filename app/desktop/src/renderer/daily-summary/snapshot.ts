@@ -70,7 +70,7 @@ export function createDailySummarySnapshot(input: SnapshotInput): DailySummarySn
   for (const task of input.tasks) if (!task.deletedAt) register(normalizeTaskOwner(task))
 
   const work = groupByProject(input)
-  /** The members of all projects. The author of a commit may be a member of another project only, and is found here. */
+  /** The members of all projects, to find the authors of commits. An author may be a member of another project only. */
   const accounts = projects.flatMap((project) => project.members.map(normalizeProjectMember))
   const summaries = projects.map((project) => {
     const own = work.get(project.id) ?? emptyWork()

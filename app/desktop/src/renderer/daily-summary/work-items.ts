@@ -90,8 +90,8 @@ function describeChangeSummary(changes: Changes | undefined): string {
   )
 }
 
-/** Returns the project's tasks and the given commits in one list, the newest first. Each entry has the name of the
- * person. */
+/** Returns the project's tasks and the given commits in one list, the newest first. Each entry names the owner of the
+ * task or the author of the commit. */
 export function createProjectWorkItems(
   project: DailySummaryProject,
   members: readonly DailySummaryMember[],

@@ -49,9 +49,9 @@ export function onWorktreeFree(tell: (taskId: string) => void): void {
   )
 }
 
-/** Passes each finished job of one kind to `keep`, once. When `keep` has stored the job's result, the main process
- * may delete the job. The job is kept if `keep` resolves to `false`, because the result does not concern this user, or
- * if `keep` resolves after this page has closed. The page then gets the job again after a reload. */
+/** Passes each finished job of one kind to `keep`, which stores the result. Then the main process deletes the job. It
+ * keeps the job if `keep` resolves to `false`, because the result does not concern this user, or if this page has
+ * closed meanwhile. The page gets such a job again after a reload. */
 export function onJobEnd<Kind extends Job['kind']>(
   kind: Kind,
   keep: (job: Extract<Job, { kind: Kind }>) => Promise<boolean>,
@@ -85,8 +85,8 @@ export async function followJobs(): Promise<void> {
 /** Shows a job as soon as the user has requested it. The main process reports the same job a moment later. */
 export const showJob = (job: Job): void => void setJobs((jobs) => [...jobs, job])
 
-/** Removes a job that was shown before the main process rejected it. Returns `false` if the job is not running: then
- * it did start, and has ended with a result. */
+/** Removes a job that the main process has rejected after `showJob` had shown it. Returns `false` if no such job is
+ * running: the job was started after all, and has ended with a result. */
 export function hideJob(id: string): boolean {
   const isWaiting = (job: Job) => job.id === id && !job.result
   const isShown = jobs().some(isWaiting)
@@ -123,6 +123,6 @@ export function windowId(): string {
 }
 const WINDOW_KEY = 'quillmere.window'
 
-/** Deletes the ID of this run when the user's session ends, so that prompts stored before count as those of an
- * earlier run. Their agents may go on for a while, but are ended when the next user signs out. */
+/** Deletes the ID of this run when the user is signed out. Prompts that were stored before then count as prompts of an
+ * earlier run. Their agents may continue for a while, but are stopped when the next user signs out. */
 export const leaveWindow = (): void => globalThis.sessionStorage?.removeItem(WINDOW_KEY)

@@ -58,7 +58,7 @@ interface ResponseDuration {
   value: number
 }
 
-/** Returns a response time for display: below a minute in whole seconds, from there on in minutes with one decimal. */
+/** Returns a response time for display: in whole seconds below a minute, otherwise in minutes with one decimal. */
 export function responseDurationDisplay(value: unknown): ResponseDuration | undefined {
   const ms = normalizeMessageDurationMs(value)
   if (ms === undefined) return undefined

@@ -45,7 +45,7 @@ export function agentModelReferencePrice(
   const anchorCost = textReferenceBasketCost(anchorModel?.pricing)
   if (!anchorModel || !anchorCost) return unpriced('missing-anchor-pricing')
   const cost = textReferenceBasketCost(model.pricing)
-  // Models without a known price have a cost of 0. Only for a free provider is that the real price.
+  // Models without a known price have a cost of 0. A cost of 0 is real only if the provider is free.
   if (cost === undefined || (cost === 0 && provider.billingMode !== 'free'))
     return unpriced('missing-pricing')
 

@@ -25,9 +25,9 @@ export interface KnownModels {
 
 export type UsableModel = Extract<PersistedAgentSelectionResult, { ok: true }>
 
-/** Converts a stored choice that names a renamed or retired model or an old effort level. Returns `undefined` if the
- * choice is still valid. Also returns `undefined` if its model no longer exists: any other model may cost more, so
- * the user has to choose one. */
+/** Converts a stored choice whose model was renamed or retired, or whose effort level is an old one. Returns
+ * `undefined` if the choice is still valid, or if its model no longer exists. In the second case the user has to
+ * choose a model, because any other model may cost more. */
 export function migratedChoice(choice: ModelChoice, known: KnownModels): UsableModel | undefined {
   if (resolvePersistedAgentSelection({ ...choice, ...known }).ok) return
   const { customModels } = known

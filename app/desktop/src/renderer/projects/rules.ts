@@ -3,8 +3,8 @@ import { compareTextDesc } from '../lib/newest-first.ts'
 import { userLocalKey } from '../storage/json-cache.ts'
 import { listFileName } from '../storage/list-cache.ts'
 
-/** These functions say what the user may do with a project. If the cloud's response contains the answer, that
- * is used. Otherwise the user's role decides. */
+/** These functions return what the user may do with a project. The fields `can…` of the cloud's response decide. If
+ * such a field is missing, the user's role decides. */
 export const canEditProject = (project: Project): boolean =>
   project.canEdit ?? (project.role === 'owner' && isOpen(project))
 

@@ -28,7 +28,7 @@ export interface ModelOptions {
   onInsufficientBalance: () => void
 }
 
-/** Manages the model of the open chat. A new chat starts with the same model. */
+/** Manages which model the open chat uses. A new chat starts with the model of the open chat. */
 export function createModelChoice(
   options: ModelOptions,
   activeConversation: () => ModelChoice | undefined,
@@ -62,11 +62,11 @@ export function createModelChoice(
     renewed: (choice: ModelChoice) => migratedChoice(choice, options.models()),
     setChosen,
     usable,
-    /** Returns the model for a new chat, which is that of the open chat. It is kept even if it no longer exists,
-     * because any other model could cost more: the user has to choose one. */
+    /** Returns the open chat's model, for a new chat. It is kept even if it no longer exists: any other model could
+     * cost more, so the user has to choose one. */
     forNewChat: (): ModelChoice => untrack(() => resolvedChoice(activeChoice(), options.models())),
-    /** Returns false if the balance is too low for the model, and tells the user so. Returns true if the model no
-     * longer exists, because the attempt to use it reports that error. */
+    /** Returns false if the balance is too low for the model, and tells the user so. Returns true for a model that no
+     * longer exists, because `usable` reports that error. */
     isAffordable(choice: Partial<ModelChoice>): boolean {
       const answer = resolve(choice)
       const balance = untrack(options.balanceUsdCents)

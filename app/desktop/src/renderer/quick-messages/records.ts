@@ -71,7 +71,8 @@ export interface RunningTurn {
   /** The prompt of this turn. The main process uses the prompt's id for the turn as well. */
   request: QueuedQuickMessageRequest
   startedAt: number
-  /** Id of the run of the application in which the turn was started, as returned by `windowId`. */
+  /** `windowId` at the start of the turn. If it is different now, the application has been restarted or the user has
+   * signed out since. */
   window: string
   /** True once the prompt has been passed on to the main process. From then on, the agent may have received
    * it. */

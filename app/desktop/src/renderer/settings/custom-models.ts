@@ -53,9 +53,9 @@ export function createCustomModels(props: SettingsDialogProps) {
     modelForm.reset()
     setChosenModel(id)
   }
-  /** True if saving a model must also save the values in the provider's form. That is the case if the user
-   * has edited these values or tested them successfully. Selecting a standard model also changes the
-   * provider's form, but that alone must not change the provider, whose other models would be affected. */
+  /** True if saving a model also saves the provider's form, because the user has edited that form or tested it
+   * successfully. Selecting a standard model fills in the provider's form, too, but must not change the provider:
+   * that would affect its other models. */
   let isProviderMeant = false
   const showProvider = (chosen?: string) =>
     batch(() => {
@@ -126,8 +126,8 @@ export function createCustomModels(props: SettingsDialogProps) {
       })
       batch(() => {
         changeProviders(list)
-        // After adding a new model, the form still stands for a new model. If it switched to the added one,
-        // the user's next input would overwrite the added model.
+        // After a new model was added, the form remains a form for a new model. If it switched to the added model, the
+        // user's next input would overwrite that model.
         if (id && sending.isStillShown()) sending.markStored()
       })
       await refreshFlattenedCustomModels()
@@ -181,16 +181,15 @@ export function createCustomModels(props: SettingsDialogProps) {
 
   return {
     providers,
-    /** True once the providers have been loaded. Before that, the list is empty and says nothing about how many there
-     * are. */
+    /** True once the providers have been loaded. Before that, `providers` is empty. */
     isKnown: () => providers() !== UNREAD,
     provider,
     model,
     providerForm,
     modelForm,
     typeProvider(fields: Partial<ProviderFields>): void {
-      // If the user has not selected a provider, select the one that is shown. Otherwise, a list that is loaded later
-      // could replace the provider while the user is typing.
+      // Keep the shown provider selected while the user types. Otherwise the form could switch to another provider when
+      // the list of providers has been loaded.
       setChosenProvider(provider()?.id ?? NEW)
       isProviderMeant = true
       providerForm.type(fields)

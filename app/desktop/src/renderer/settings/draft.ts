@@ -1,8 +1,8 @@
 import { createStaleGuard } from '@quillmere/domain/concurrency'
 import { createMemo, createSignal } from 'solid-js'
 
-/** Manages the values of a form. A field that the user has not edited shows the stored value, even if the
- * stored value is loaded or changed later. */
+/** Manages the values of a form. Until the user edits a field, it shows the stored value, including later changes of
+ * that value. */
 export function createDraft<Fields extends object>(stored: () => Fields) {
   const [typed, setTyped] = createSignal<Partial<Fields>>({})
   const values = createMemo((): Fields => ({ ...stored(), ...typed() }))
@@ -20,7 +20,7 @@ export function createDraft<Fields extends object>(stored: () => Fields) {
       isThisForm = forms.begin()
       setTyped({})
     },
-    /** Returns the values to save. When they have been saved, the form may show another record (`isStillShown` then
+    /** Returns the values to save. By the time they are saved, the form may show another record (`isStillShown` then
      * returns false), or the user may have made more changes. */
     send() {
       const sent = values()

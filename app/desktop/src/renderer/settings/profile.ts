@@ -32,13 +32,13 @@ export function createProfile(props: SettingsDialogProps) {
       const displayName = sending.values.displayName.trim()
       if (!displayName) throw new Error('Display name is required.')
       const { user } = await updateCurrentUser(props.session.session.token, { displayName })
-      // Use the session as it is now. The user may have changed the password during the request, which also changes
-      // the session.
+      // Read the sign-in session only now. If the user has changed the password during the request, `props` contains a
+      // new session.
       const session = { ...props.session, user }
       props.onSessionUpdated(session)
       sending.markStored()
-      // If the session cannot be stored here, only log the error: the cloud has saved the name, and the next start
-      // loads it from there.
+      // If the sign-in session cannot be stored on this machine, only log the error. The cloud has saved the name, and
+      // the next start loads the name from there.
       await saveAuthSession(session, session.session.token).catch((error) =>
         logRendererEvent('warn', 'auth', 'session_not_stored', { message: messageOf(error) }),
       )

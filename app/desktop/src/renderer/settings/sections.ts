@@ -28,8 +28,8 @@ export interface SettingsDialogProps {
   modelRegistry: AgentRuntimeRegistry
   /** Called when the balance, the usage and the prices have been loaded. */
   onBillingSummaryUpdated: (summary: UsageSummary) => void
-  /** Called after the user has changed the name or the password, with the new session. The settings have stored it
-   * already. */
+  /** Called with the new sign-in session after the user has changed the name or the password. The settings dialog
+   * itself stores the session on this machine. */
   onSessionUpdated: (session: AuthSession) => void
   onCustomModelsChanged: (models: WithKeyMark<CustomModelConfig>[]) => void
   onClose: () => void

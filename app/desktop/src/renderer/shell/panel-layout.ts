@@ -12,7 +12,8 @@ const PROJECT_COLLAPSED_WIDTH = Math.round(PANEL_COLLAPSED_WIDTH * 1.15)
 const WORKSPACE_MIN_WIDTH = 180
 const panelLimits = { project: { min: 180, max: 340 }, tasks: { min: 160, max: 460 } }
 const collapsedWidths = { project: PROJECT_COLLAPSED_WIDTH, tasks: PANEL_COLLAPSED_WIDTH }
-/** Elements with a function of their own in a collapsed column. A click anywhere else in the column expands it. */
+/** Elements that handle clicks themselves while the column is collapsed. A click anywhere else in the column expands
+ * it. */
 const ownClicks = '.collapsed-token, .column-resizer, button'
 
 /** The value `aside` means that the column collapsed by itself because the window was too narrow. Such a column

@@ -23,10 +23,10 @@ import {
 import './auth-screen.css'
 
 interface AuthScreenProps {
-  /** Email address of the user whose session the cloud has just ended. The form then starts with it and says what
+  /** Email address of the user whom the cloud has just signed out. The form then contains this address and says what
    * happened. */
   sentAway?: string
-  /** Called after the session has been stored. */
+  /** Called after the sign-in session has been stored. */
   onAuthenticated: (session: AuthSession) => void
 }
 

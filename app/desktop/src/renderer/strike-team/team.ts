@@ -26,7 +26,7 @@ import {
 } from './roles.ts'
 
 export interface StrikeTeamPageProps {
-  /** The task that the team works on. It must not change: create a new page for another task. */
+  /** The task that the team works on. It must not change: to show another task, create a new page. */
   parentTaskId: string
   sessionTitle: string
   contextLabel: string

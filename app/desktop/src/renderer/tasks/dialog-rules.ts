@@ -2,8 +2,8 @@ import type { Task } from '@quillmere/domain/cloud-records'
 import { normalizeOriginRemoteBranch } from '@quillmere/domain/origin-branch'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 
-/** Returns the branch on origin that has the same name as the working branch: "origin/fix" for "fix". Throws if the
- * name is invalid. */
+/** Returns the remote branch that has the same name as the working branch: "origin/fix" for "fix". Throws if the name
+ * is invalid. */
 export function defaultTaskTrackingBranch(workingBranch: string): string {
   const name = workingBranch
     .trim()
@@ -12,8 +12,8 @@ export function defaultTaskTrackingBranch(workingBranch: string): string {
   return name && normalizeOriginRemoteBranch(`origin/${name}`)
 }
 
-/** Returns the branch on origin that the task is pushed to, such as "origin/fix". If `value` is empty, that is the
- * branch with the same name as the working branch. */
+/** Returns the remote branch that the task is pushed to, such as "origin/fix". If `value` is empty, that branch has
+ * the same name as the working branch. */
 export function normalizeTaskTrackingBranch(value: string | undefined, workingBranch: string): string {
   const name = (value ?? '')
     .trim()
@@ -24,7 +24,7 @@ export function normalizeTaskTrackingBranch(value: string | undefined, workingBr
   return normalizeOriginRemoteBranch(name.startsWith('origin/') ? name : `origin/${name}`)
 }
 
-/** Returns the task's source branch as the dialog shows it: "origin/main" for "main", if origin has such a branch. */
+/** Returns the task's source branch as the dialog shows it: "origin/main" for "main", if the remote has that branch. */
 export function branchValueForTask(task: Task, remoteBranches: readonly string[]): string {
   const source = task.sourceBranch || 'main'
   const remote = `origin/${source}`

@@ -2,8 +2,8 @@ import { createSignal } from 'solid-js'
 import { t } from '../text/t.ts'
 import { type OriginMismatch, settleOrigin } from './origin-mismatch.ts'
 
-/** Shown if the origin of a local repository is not the project's repository URL. The user chooses whether the
- * repository keeps its origin or gets the project's URL. */
+/** Shown if a local repository's remote "origin" has another URL than the project. The user chooses which of the two
+ * URLs the remote gets. */
 export function OriginChoice(props: OriginMismatch) {
   const [isChanging, setChanging] = createSignal(false)
   async function settle(stays: boolean): Promise<void> {

@@ -19,14 +19,14 @@ export const originMismatchText = ({ origin, repositoryUrl }: OriginMismatch) =>
     repository: formatRepositoryLabel(repositoryUrl),
   })
 
-/** Counts the user's decisions about local repositories whose origin is not the project's repository. When
- * the count changes, results of earlier checks are outdated, and open dialogs check their repository again.
- */
+/** Number of times that the user has decided which URL a repository's remote "origin" gets. When the number changes,
+ * open dialogs check their repository again, because earlier results are outdated. */
 const [settledOrigins, setSettledOrigins] = createSignal(0)
 
 export { settledOrigins }
 
-/** Applies the user's decision whether a repository keeps its origin. If that fails, a dialog says why. */
+/** Applies the user's decision: the repository's remote "origin" keeps its URL or gets the project's URL. If that
+ * fails, a dialog says why. */
 export async function settleOrigin(decision: OriginDecision): Promise<void> {
   const answer = await getBridge()
     ?.workspace.settleOrigin(decision)

@@ -8,8 +8,8 @@ export type TaskStatusFilter = 'all' | TaskStatus
 
 // Functions that filter tasks
 
-/** Returns either the user's own tasks, or the tasks of all users without their pins. Pinning a task affects only the
- * list of its owner's own tasks. */
+/** Returns the user's own tasks or the tasks of all users, depending on `scope`. The tasks of all users are returned
+ * without their pins, because pins only apply to the list of a user's own tasks. */
 export const filterTasksForScope = (
   tasks: readonly Task[],
   scope: TaskScope,

@@ -31,8 +31,7 @@ type TaskCardActions = Record<TaskStep, (task: Task) => void>
 /** State and actions that all task cards of a list share. */
 export interface TaskCards {
   tasks: TaskController
-  /** True while the tasks are loading, or while the project or workflow is loading that determines which tasks to
-   * load. */
+  /** True while the tasks, their project or their workflow are loading. */
   loading: boolean
   /** True once the list has been loaded. Before that, an empty list must not say that there are no tasks. */
   isKnown: boolean

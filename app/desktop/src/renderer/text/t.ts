@@ -26,8 +26,8 @@ export function t(key: TextKey, values: Record<string, string | number | null | 
   return text.replace(/\{(\w+)\}/g, (_, name: string) => escapeBidi(String(values[name] ?? '')))
 }
 
-/** Returns the value for the current language. Used for longer texts that are stored or sent, and which are
- * therefore not in the table of the page's texts. */
+/** Returns `english` or `chinese`, depending on the current language. For longer texts that are stored or sent:
+ * `texts` contains only the texts of the page. */
 export const inLanguage = <Text>(english: Text, chinese: Text): Text =>
   currentLanguage() === 'zh-CN' ? chinese : english
 

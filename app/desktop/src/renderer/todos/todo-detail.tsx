@@ -28,8 +28,8 @@ interface TaskTodoDetailPanelProps {
   todos: TaskTodoController
   /** True if the user can neither change nor delete the todo. */
   readOnly: boolean
-  /** True if the panel covers the list of todos. The panel then shows errors itself, which are otherwise shown in the
-   * list. */
+  /** True if the panel covers the list of todos. The panel then shows errors, because the message in the list cannot
+   * be seen. */
   coversList: boolean
   onClose: () => void
 }

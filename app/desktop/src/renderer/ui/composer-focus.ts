@@ -1,7 +1,7 @@
 import { createSignal } from 'solid-js'
 
-/** The element that had the focus when the user opened a task. If another element has the focus by the time the
- * composer is ready, the user has moved it, and the composer must not take it. */
+/** The element that had the focus when the user opened a task. If another element has the focus when the composer is
+ * ready, the user has moved the focus, and the composer must not take it away. */
 const [requestedAt, setRequestedAt] = createSignal<Element | null>(null)
 
 export { requestedAt, setRequestedAt }

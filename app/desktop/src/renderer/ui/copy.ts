@@ -2,8 +2,8 @@ import { createSignal, onCleanup } from 'solid-js'
 
 const COPIED_MS = 1200
 
-/** Copies texts to the clipboard and tells for a moment which one was copied. `copied` then returns the name passed
- * to `copy`, or the text itself if no name was passed. Otherwise it returns an empty string. */
+/** Copies texts to the clipboard. For a moment after that, `copied` returns the name that was passed to `copy`, or the
+ * copied text if there was no name. Otherwise `copied` returns an empty string. */
 export function createCopy() {
   const [copied, setCopied] = createSignal('')
   let timer: ReturnType<typeof setTimeout> | undefined

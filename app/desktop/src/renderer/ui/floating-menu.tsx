@@ -33,8 +33,8 @@ function PlacedMenu(props: FloatingMenuProps) {
   onMount(() => {
     const top = () => button.getBoundingClientRect().top
     const openedAt = top()
-    // Close the menu only if the button has moved. Other scroll events must not close it: focusing the button
-    // can cause a late one, and a conversation scrolls to its end when a new card appears.
+    // Close the menu only if the button has moved. Ignore other scroll events: focusing the button can cause one a
+    // moment later, and a conversation scrolls to its end when a new card appears.
     const follow = ({ target }: Event) => {
       if ((target as Node).contains(button) && Math.abs(top() - openedAt) > 1) props.onClose()
     }

@@ -7,8 +7,8 @@ import './mark-bidi.css'
  * is an element. If a text has more, their codes are shown as plain text. */
 const MAX_MARKS = 1000
 
-/** Makes the invisible control characters that change the text direction visible, and takes away their effect: they
- * could make code or a command look like another one. For code, commands, paths, and names of branches and people.
+/** Shows the invisible control characters that change the text direction, and disables their effect. Otherwise they
+ * could make code or a command look like something else. For code, commands, paths, and names of branches and people.
  * Copied text contains the original characters, and Arabic and Hebrew words are displayed as usual. */
 export const markBidi = (text: string | undefined): JSX.Element =>
   text && BIDI_CONTROLS.test(text) ? bidiPieces(text) : text

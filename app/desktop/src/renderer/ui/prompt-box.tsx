@@ -65,9 +65,9 @@ export function PromptBox(props: PromptBoxProps) {
   )
 }
 
-/** Focuses the composer's text box after an action of one of its buttons. The button may disappear when its action is
- * done, and the focus would be lost. If the user has focused something outside the composer meanwhile, the focus
- * stays there. */
+/** Focuses the composer's text box after the user has pressed a button in the composer. The button may disappear when
+ * its action is done, and the focus would be lost. If the user has focused something outside the composer meanwhile,
+ * the focus stays there. */
 export function focusPromptBox(composer: HTMLElement): void {
   const at = document.activeElement
   if (at === document.body || composer.contains(at)) composer.querySelector('textarea')?.focus()

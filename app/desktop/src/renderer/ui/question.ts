@@ -8,8 +8,8 @@ export interface Question {
   confirmLabel?: string
   /** Label of the button that declines. Defaults to "Cancel". */
   refusal?: string
-  /** True if confirming loses something permanently. The other button then gets the focus, so that Enter alone does
-   * not confirm. */
+  /** True if the confirmed action discards something permanently. The other button then gets the focus, so that Enter
+   * alone does not confirm. */
   isDestructive?: boolean
 }
 

@@ -26,8 +26,8 @@ export function createRecordDialog<Item>() {
     error,
     setError,
     /** Calls `work` to save the record, then closes the dialog and resolves to `true`. If the user closes the dialog
-     * before `work` has ended, the result is ignored, even if the dialog has been opened again. `work` gets a
-     * function that returns false in that case. */
+     * before `work` has ended, the result is ignored, even if the dialog has been opened again. `work` can call
+     * `isWanted` to find out whether its result is still needed. */
     async save(work: (isWanted: () => boolean) => Promise<void>, failure: string): Promise<boolean> {
       const isStillOpen = isThisOpening
       setSubmitting(true)

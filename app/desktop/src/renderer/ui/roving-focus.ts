@@ -1,8 +1,8 @@
 import { onCleanup } from 'solid-js'
 import { tabStops } from './focus.ts'
 
-/** All lists that use `rovingFocus`, each with the CSS selector of its records. The selector is empty if the list is
- * a text that Up and Down scroll. */
+/** All lists that use `rovingFocus`, each with the CSS selector of its records. The selector is empty for the messages
+ * of a conversation, where Up and Down scroll the text. */
 const lists = new Map<HTMLElement, string>()
 
 /** Makes a list a single stop for the Tab key, however many controls it contains. Up and Down move the focus from
@@ -38,7 +38,7 @@ function handleKey(event: KeyboardEvent): void {
   next.focus()
 }
 
-/** Returns the element to focus after Tab, or `undefined` if the browser's own Tab order is right. */
+/** Returns the element to focus when the user presses Tab, or `undefined` if the browser focuses the right one. */
 function nextStop(at: Element, list: HTMLElement | undefined, isBack: boolean): HTMLElement | undefined {
   const from = list ?? at
   const stops = tabStops(at.closest('[aria-modal=true]') ?? document.body).filter(

@@ -38,8 +38,8 @@ export function RowsInView<Item extends { id: string }>(props: RowsInViewProps<I
     rows.measure(row, key)
     row.addEventListener('focusin', () => rows.hold(key))
     row.addEventListener('focusout', ({ relatedTarget }) => {
-      // Let the row be removed again only if another element has got the focus. When the row is moved in the
-      // document, it loses the focus for a moment and gets it back.
+      // Release the row only if another element has got the focus. A row that is moved in the document loses the focus
+      // for a moment and gets it back.
       if (relatedTarget instanceof Node && !row.contains(relatedTarget)) rows.hold('')
     })
     return row

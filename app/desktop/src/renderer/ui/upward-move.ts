@@ -4,8 +4,8 @@ import { onCleanup } from 'solid-js'
  * scrolls for many frames. */
 const IDLE_MS = 150
 
-/** Tracks whether the user is scrolling up in a conversation or log that scrolls to its end when it grows.
- * The list must not scroll by itself meanwhile, because that would take the user back to the end. */
+/** Tracks whether the user is scrolling up in a conversation or a log. Such a list scrolls to its end when it grows.
+ * It must not do so while the user scrolls up, because that would take the user back to the end. */
 export function createUpwardMove(onIdle: () => void) {
   let timer: ReturnType<typeof setTimeout> | undefined
   function end(): void {

@@ -9,12 +9,12 @@ export const citedPath = (citation: string): string =>
     '',
   )
 
-/** Splits an answer into pieces. Code blocks, existing links and web addresses are matched first, because no links
- * may be added in them. The rest is matched as inline code or as single words. Only those can name a page. */
+/** Splits an answer into pieces. Code blocks, existing links and web addresses are matched first: no links are added
+ * in them. The other pieces are inline code and single words, which can name a wiki page. */
 const PIECES =
   /^[ \t]*(?<fence>```|~~~).*?(?:^[ \t]*\k<fence>|(?!.))|\[[^\]\n]{0,300}\]\([^)\n]{0,1000}\)|https?:\S+|`(?<code>[^`\n]+)`|(?<word>[^\s`"'<>()[\]{}*|，。、；：！？（）「」《》“”]{1,500})/gms
 
-/** Returns the answer with a link wherever it names an existing page. */
+/** Returns the answer with links to the existing wiki pages that it names. */
 export const linkCitations = (answer: string, isPage: (path: string) => boolean): string =>
   answer.replace(PIECES, (piece, ...match) => {
     const { code, word } = match.at(-1) as { code?: string; word?: string }

@@ -35,8 +35,8 @@ export function WikiReaderPane(props: { wiki: WikiController; preferredLanguage:
       hadFocus ||= pane?.contains(document.activeElement) ?? false
     }),
   )
-  /** If the old document had the focus, moves it to the new one. If the user has focused something else meanwhile,
-   * does nothing. */
+  /** Focuses the new document if the old one had the focus. Does nothing if the user has focused something else
+   * meanwhile. */
   function passFocus(shown: HTMLElement): void {
     page = shown
     const { activeElement } = document

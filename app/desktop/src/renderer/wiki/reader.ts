@@ -58,8 +58,8 @@ export function createWikiReader() {
     setError(error || t('wikiFileUnavailable'))
   }
 
-  /** Loads a document. The previous document stays visible meanwhile. If the branch has changed since its documents
-   * were listed, calls `listAnew` and tries once more. */
+  /** Loads a document. The previous document stays visible meanwhile. If commits were added to the branch after its
+   * documents had been listed, calls `listAnew` and tries once more. */
   async function read(
     project: Project,
     filePath: string,

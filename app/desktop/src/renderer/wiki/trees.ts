@@ -25,7 +25,7 @@ export function createWikiTrees() {
     newest.set(project.id, mine)
     const before = treeOf(project.id)
     const branch = requestedBranch || before.selectedBranch
-    // If the branch is another one than before, remove the documents of the old branch.
+    // If another branch has been selected, remove the documents of the old branch.
     const other = branch !== before.selectedBranch && {
       entries: [],
       revision: '',

@@ -12,9 +12,8 @@ import './workflow-dialog.css'
 interface WorkflowDialogProps {
   dialog: RecordDialog<Workflow>
   projectRules: string
-  /** Called to save the workflow. The caller first loads the newest version of the workflow, which other
-   * people may have changed. `values` then returns that version's values for all fields that the user has
-   * not edited. */
+  /** Called when the user saves the workflow. Load the newest version of the workflow before calling `values`: fields
+   * that the user has not edited then get the newest values, which other people may have changed. */
   onSubmit: (values: () => WorkflowInput) => void
 }
 

@@ -20,7 +20,7 @@ const MIN_WIDTH_PX = 280
 
 export interface WorkflowListProps {
   workflows: WorkflowController
-  /** True while the workflows are loading, or while the project is loading whose workflows are needed. */
+  /** True while the workflows or their project are loading. */
   loading: boolean
   /** True once the list has been loaded. Before that, an empty list must not say that there are no workflows. */
   isKnown: boolean
@@ -38,7 +38,8 @@ export function emptyLabel({ loading, isKnown }: WorkflowListProps): string {
 
 interface WorkflowPopoverProps extends WorkflowListProps {
   trigger: HTMLElement
-  /** A new object each time the user opens the list. `focusList` is true if the list should get the focus. */
+  /** Replaced by a new object each time the user opens the list, so that the list gets the focus again. `focusList` is
+   * true if the user has opened the list by keyboard. */
   opening: { focusList: boolean }
   onClose: (restoreFocus: boolean) => void
 }

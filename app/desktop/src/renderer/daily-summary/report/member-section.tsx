@@ -7,7 +7,7 @@ import { detailStatusLabel, todoClosureRate } from './labels.ts'
 import { CodeChanges, CompactMetric, MemberCell, SectionHeading, TodoRiskFact } from './parts.tsx'
 
 const HEADING_ID = 'daily-summary-member-dynamics-title'
-/** Maximum number of entries in each list of a member, until the user expands that member. */
+/** Maximum number of entries in each list of a collapsed member. */
 const MEMBER_DYNAMICS_PREVIEW_LIMIT = 3
 
 interface MemberDynamicsSectionProps {

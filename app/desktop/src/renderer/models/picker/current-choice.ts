@@ -22,8 +22,8 @@ export function currentChoice(owner: ModelChoice, known: KnownModels): CurrentCh
   const stored = resolvePersistedAgentSelection({ ...owner, ...known })
   const usable = stored.ok ? stored : migratedChoice(owner, known)
   if (usable) return { selection: usable.selection, ...labelsOf(usable.resolved) }
-  // The stored model no longer exists. Only suggest another one, because it may cost more: the user has to confirm
-  // it.
+  // The stored model no longer exists. Only suggest another model: the user has to confirm it, because it may cost
+  // more.
   const { customModels } = known
   const option =
     selectableAgentModelById(owner.model, customModels) ?? firstSelectableAgentModel(customModels)

@@ -119,7 +119,7 @@ export function PickerPopover(props: PickerPopoverProps) {
   }
 
   /** Keeps the focus inside the picker when the user presses Tab. The picker is at the end of the document, so the
-   * browser would move the focus out of the page and not to the controls beside the picker's button. */
+   * browser would move the focus out of the page. */
   const keepTabInside = (event: KeyboardEvent) => {
     if (event.key !== 'Tab') return
     const stops = tabStops(popover)
@@ -289,9 +289,9 @@ export function PickerPopover(props: PickerPopoverProps) {
   )
 }
 
-/** Stops events inside the picker. The picker is at the end of the document, but Solid also passes its events to the
- * components that contain the picker's button, such as a dialog or a form. They would react to the events as if they
- * were their own. */
+/** Stops events inside the picker. The picker is rendered at the end of the document, but Solid also passes its events
+ * to the components around the picker's button, such as a dialog or a form. Those components would react to clicks
+ * and keys in the picker. */
 const stop = (event: Event) => event.stopPropagation()
 const keptFromOwners = {
   onClick: stop,

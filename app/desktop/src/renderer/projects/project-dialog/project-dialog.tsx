@@ -24,9 +24,8 @@ interface NewProjectDialogProps {
   dialog: RecordDialog<Project>
   onTestGitUrl: (url: string) => Promise<RemoteBranchList>
   onLookupMember: (email: string) => Promise<MemberLookupResult>
-  /** Called to save the project. The caller first loads the newest version of the project, which other people
-   * may have changed. `values` then returns that version's values for all fields that the user has not
-   * edited. */
+  /** Called when the user saves the project. Load the newest version of the project before calling `values`: fields
+   * that the user has not edited then get the newest values, which other people may have changed. */
   onSubmit: (values: () => ProjectInput) => void
 }
 

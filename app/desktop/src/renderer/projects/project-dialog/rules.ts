@@ -8,8 +8,7 @@ const emailPattern = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 /** Returns the email address without a leading "@", which some people type before a name. */
 export const normalizeMemberId = (value: string): string => value.trim().replace(/^@/, '')
 
-// Checks the project's name. Like the other functions here that check a field, returns an error message, or
-// an empty string if the value is valid.
+// Functions that check a field. They return an error message, or an empty string if the value is valid.
 
 export function validateProjectName(value: string): string {
   const { length } = value.trim()

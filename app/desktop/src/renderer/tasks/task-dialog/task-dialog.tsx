@@ -29,8 +29,8 @@ interface TaskDialogProps extends WorkspaceChoiceProps {
   branchLoadState: TaskBranchLoadState
   onRetryBranches: () => void
   onClose: () => void
-  /** Called to save the task. The caller first loads the newest version of the task, which other people may
-   * have changed. `values` then returns that version's values for all fields that the user has not edited. */
+  /** Called when the user saves the task. Load the newest version of the task before calling `values`: fields that the
+   * user has not edited then get the newest values, which other people may have changed. */
   onSubmit: (values: () => TaskFormValues) => void
 }
 
@@ -59,8 +59,8 @@ function OpenTaskDialog(props: TaskDialogProps) {
   const [localError, setLocalError] = createSignal('')
 
   const lacksBranches = () => props.branchLoadState !== 'ready'
-  /** True if the form cannot be used yet. For a new task, the user has to choose a source branch, so the list of
-   * branches must have been loaded. An existing task has one already. */
+  /** True while the form cannot be used. For a new task, the user has to choose a source branch, so the list of
+   * branches must be loaded first. An existing task has a source branch already. */
   const isLocked = () => !task() && lacksBranches()
   const isDisabled = () => dialog.submitting() || isLocked()
   let fields!: HTMLFieldSetElement

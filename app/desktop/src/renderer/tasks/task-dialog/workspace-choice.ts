@@ -21,7 +21,7 @@ export interface WorkspaceChoiceProps {
   reusableRepoPath: string
   /** SSH host that the project's other tasks use. */
   reusableRemoteTarget?: string
-  /** Path of the repository on that SSH host. */
+  /** Path of the repository that the project's other tasks use on the SSH host. */
   reusableRemotePath?: string
 }
 
@@ -56,9 +56,9 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
     const found = directory().detection()
     return Boolean(found?.ok && found.setupMode && directoryPath()) && !mustChooseOrigin()
   }
-  /** True if the repository's origin is not the project's URL and the user has to decide about that first. That is
-   * the case if the project's other tasks use this repository. In any other directory, the project could be cloned
-   * into a subdirectory instead. */
+  /** True if the user first has to decide which URL the repository's remote "origin" gets, because it is not the
+   * project's URL. This is only necessary for the repository that the project's other tasks use. In any other
+   * directory, the project can be cloned into a subdirectory instead. */
   const mustChooseOrigin = () =>
     Boolean(directory().detection()?.originMismatch) &&
     directoryPath() === (kind() === 'ssh' ? props.reusableRemotePath : props.reusableRepoPath)
@@ -138,8 +138,8 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
       return isUnreachable ? { ok: false, text: error } : browser.hostMessage()
     },
     mustChooseOrigin,
-    /** Returns the details if the origin of the selected repository is not the project's URL, otherwise `undefined`.
-     * The user then has to decide whether the repository keeps its origin. */
+    /** Returns both URLs if the selected repository's remote "origin" has another URL than the project, otherwise
+     * `undefined`. The user then has to choose one of the URLs. */
     originMismatch() {
       const { originMismatch: origin, path = '' } = directory().detection() ?? {}
       const { repositoryUrl } = props

@@ -40,9 +40,9 @@ export class WikiHtmlAssetBundler {
     if (css !== undefined) await this.load(pathsIn(css, path))
   }
 
-  /** Returns the `data:` URL of a file. It contains the whole file, so each use counts towards the size limit.
-   * Returns `undefined` if the limit is reached. A file in a style sheet takes more space, because the style sheet is
-   * encoded, too: `growth` is the factor. */
+  /** Returns the `data:` URL of a file, or `undefined` if the size limit is reached. Each use of a file counts towards
+   * the limit, because the URL contains the whole file. `growth` is the factor by which a file grows inside a style
+   * sheet, which is encoded as well. */
   write(path: string, growth = 1): string | undefined {
     const written = this.#urls.get(path)
     if (written !== undefined)

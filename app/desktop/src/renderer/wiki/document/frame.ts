@@ -1,4 +1,4 @@
-// Builds the HTML page of a document. This code runs inside the document's frame, which is a process of its own. If a
+// Builds the HTML page of a document. This code runs inside the document's frame, which has its own process. Even if a
 // document takes forever to parse, the rest of the application still responds.
 import type { WikiAssetResult } from '@quillmere/domain/wiki-records'
 import { emulateBrowser } from './frame-browser.ts'

@@ -1,7 +1,7 @@
 import { decoded } from './reference.ts'
 
-/** Returns the heading to which a link such as "#set-up" leads. Names are derived from the headings' texts, as other
- * sites do that show Markdown. If two headings have the same text, the name of the second ends with "-1". */
+/** Returns the heading to which a link such as "#set-up" leads. As on other sites that show Markdown, the name of a
+ * heading is derived from its text. If two headings have the same text, the name of the second ends with "-1". */
 export function findHeading<Heading extends { textContent: string | null }>(
   headings: Iterable<Heading>,
   hash: string,
@@ -16,7 +16,8 @@ export function findHeading<Heading extends { textContent: string | null }>(
   }
 }
 
-/** Replaces several hyphens in a row by a single one. For "A & B", some authors write "a--b" and others "a-b". */
+/** Returns the name that links use for a heading: "a-b" for "A & B". Several hyphens in a row become one, because some
+ * authors write "a--b" in their links. */
 const nameOf = (text: string): string =>
   text
     .toLowerCase()

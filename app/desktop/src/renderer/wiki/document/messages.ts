@@ -14,8 +14,7 @@ export type FrameMessage = { source: typeof frameMessageSource } & (
   | ({ type: 'scrolled' } & ScrolledTo)
 )
 
-/** Says how far a part of the document is scrolled. `element` is the index of that part among all elements of the
- * document. */
+/** The scroll position of one element. `element` is its index among all elements of the document. */
 export interface ScrolledTo {
   element: number
   top: number
@@ -24,7 +23,7 @@ export interface ScrolledTo {
  * there. */
 export type ScrollPosition = ScrolledTo | { hash: string }
 
-/** The response to a `read` message. `asset` is missing if the document has already read as much as it may. */
+/** The response to a `read` message. `asset` is missing if the document has reached its limit for reading files. */
 export interface AssetMessage {
   path: string
   asset?: WikiAssetResult

@@ -15,8 +15,8 @@ export interface WikiDocumentSource {
 export interface WikiDocumentProps {
   source: WikiDocumentSource
   title: string
-  /** Called when the user follows a link, with the path of the target in the wiki. If the target is outside the wiki,
-   * called with the link as it stands in the document. */
+  /** Called when the user follows a link. `path` is the path of the target in the wiki. If the target is outside the
+   * wiki, `path` is the link as written in the document. */
   onNavigate: (path: string) => void
   /** Called when the document has become visible. */
   onShown: (page: HTMLElement) => void

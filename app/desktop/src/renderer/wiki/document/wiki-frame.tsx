@@ -15,17 +15,17 @@ import { followLink, rememberScrollPosition, scrollPositionOf, type WikiDocument
 /** Number of timer ticks without a message from the document after which the user is warned. Ticks are
  * counted and not time, because the timer pauses while the computer sleeps. */
 const WARNING_TICKS = 5
-/** Number of such ticks after which the document is stopped. That is a minute, because the computer may only
- * be busy. */
+/** Number of timer ticks without a message after which the document is stopped. That is a whole minute, because the
+ * computer may only be busy. */
 const MAX_IDLE_TICKS = 30
-/** Limits for the messages that a document sends, which could otherwise fill the memory. The size of a
- * message is its number of characters, plus this number, because even short messages take time on a busy
+/** The size of a message is its number of characters plus this number, because even short messages take time on a busy
  * computer. */
 const PER_MESSAGE = 5000
-/** A document is stopped if the total size of its messages exceeds this limit. Documents with thousands of
- * images stay below it, although they send a request for each image. */
+/** Maximum total size of the messages that a document has sent recently. If the total is larger, the document is
+ * stopped, because its messages could fill the memory. Documents with thousands of images stay below the limit,
+ * although they send a request for each image. */
 const MAX_BACKLOG = 5000 * PER_MESSAGE
-/** Size that is subtracted from the total with each tick of the timer. */
+/** Size that is subtracted from the total with each timer tick, so that only recent messages count. */
 const READ_IN_TURN = 200 * PER_MESSAGE
 
 /** Shows an HTML document in a frame. Its scripts can run, but have no access to anything outside the frame. This
