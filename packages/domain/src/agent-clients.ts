@@ -61,7 +61,7 @@ export const forEachLocalPath = (read: (name: LocalPathName) => string | undefin
     ...Object.keys(LOCAL_PATH_VARIABLES).map((name) => ({ [name]: read(name as LocalPathName) ?? '' })),
   )
 
-/** An agent client that the user has installed, used with the user's own account. */
+/** Id of the provider for an agent client that the user has installed. The client uses the user's own account. */
 export type LocalProviderId = `local-${AgentRuntimeId}`
 
 export const AGENT_RUNTIME_IDS = Object.keys(AGENT_CLIENTS) as AgentRuntimeId[]

@@ -1,4 +1,4 @@
-/** Defines the records of a project's wiki documents, for lists and for reading. */
+/** Defines the requests and results for listing and reading a project's wiki documents. */
 
 export interface WikiEntry {
   name: string

@@ -1,4 +1,4 @@
-/** Reads and writes the wiki records of each user. Each record is a small JSON file. */
+/** Reads and writes each user's wiki records, such as chats. Each record is a small JSON file. */
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { normalizePathSegment, quillmereWikiRuntimePath } from '../shell/home.ts'
