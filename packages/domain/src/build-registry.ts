@@ -168,8 +168,8 @@ function imageGenerationPolicy(option: AgentModelOption, path: ProviderModelPath
   }
 }
 
-/** Returns the image model that an agent uses besides its own model: the client's with the user's own account, the
- * gateway's with Quillmere's gateway. Custom models have none. */
+/** Returns the model with which an agent generates images. With the user's own account, that is the client's image
+ * model. With Quillmere's gateway, it is the same model for all agents. Custom models have none. */
 function imageModelOf({ provider }: AgentModelOption, runtimeId: AgentRuntimeId) {
   const { imageModel } = AGENT_CLIENTS[runtimeId]
   const common: Pick<ProviderModel, 'availability' | 'capabilities' | 'parameters' | 'defaultParameters'> = {
