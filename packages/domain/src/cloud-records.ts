@@ -238,7 +238,7 @@ export interface TaskMessage {
 export type QuickMessageWorkspace =
   { kind: 'local'; path?: string } | { kind: 'ssh'; target: string; path: string; proxyPath?: string }
 
-/** A conversation outside any task. The cloud returns all four times as ISO strings. */
+/** A conversation outside any task. All timestamps are ISO strings. */
 export interface QuickMessageConversation {
   id: string
   title: string

@@ -23,7 +23,8 @@ const MAX_TEXT_LENGTH = 30_000_000
 
 /** One window of the application. The object stays the same when the window's page is reloaded. */
 export class AppWindow implements Caller {
-  /** The host's isolated world in the current document. Undefined while one document replaces another. */
+  /** The JavaScript context of the host's scripts in the current document, which the page's own scripts cannot access.
+   * Undefined while one document replaces another. */
   world: DocumentWorld | undefined
   readonly #pipe: BrowserPipe
   readonly session: string

@@ -99,7 +99,7 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
     askForOlder()
   }
 
-  // Wait for a microtask: rows that are filled inside the effect would not be rendered yet when they are measured.
+  // Measure the rows in a microtask: during the effect, new rows are not in the page yet.
   createEffect(
     on([() => props.conversationId, ids, () => props.hasOlder, () => props.loadingOlder], () =>
       queueMicrotask(settle),

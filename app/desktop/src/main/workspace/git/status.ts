@@ -38,8 +38,8 @@ interface LineCount {
 }
 
 /** Git options that turn off the Git LFS filter. To compare a file, the filter stores a copy of it that is never
- * deleted. Without the filter, Git compares an LFS file that was rewritten on disk with its pointer, so the file always
- * seems changed. */
+ * deleted. A drawback: without the filter, an LFS file that was rewritten on disk always seems
+ * changed. */
 export const withoutLfs = ['process=', 'clean=', 'required=false'].flatMap((set) => [
   '-c',
   `filter.lfs.${set}`,

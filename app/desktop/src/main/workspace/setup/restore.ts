@@ -90,7 +90,7 @@ async function writeStagedFiles(worktree: LocatedPath, gitDir: string): Promise<
       .catch(() => git('checkout', '--ours', '--', path))
       .catch(() => git('checkout', '--theirs', '--', path))
 
-  // Git's record of the worktree also contains its submodules, so restore their files, too.
+  // The worktree's folder inside `.git` also has the Git data of its submodules, so restore their files, too.
   const question = ['config', '--blob', ':.gitmodules', '--null', '--get-regexp', '[.]path$']
   for (const setting of fields(await git(...question).catch(() => ''))) {
     const [, name = '', path = ''] = /^submodule\.(.+)\.path\n(.+)$/s.exec(setting) ?? []
