@@ -1,3 +1,4 @@
+import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type { WorkspaceFileEntry } from '@quillmere/domain/workspace-records'
 import { createEffect, createMemo, createSignal, on } from 'solid-js'
 import { useEscapeClose } from '../../ui/escape.ts'
@@ -38,6 +39,19 @@ export function createOverview(props: TaskWorkspaceProps) {
     if (panel === 'todos') void props.todos.refresh()
     else clearTodo()
   }
+  function openDiff(path: string): void {
+    open('changes')
+    props.fileDiffs.openTaskFileDiff(path)
+  }
+  /** Opens a file that an answer links to. Files on an SSH host have no preview, so their diff is shown. */
+  function openLinkedFile(path: string): void {
+    if (bindingLocation(props.binding).kind === 'ssh')
+      openDiff(path.replace(`${bindingWorktreePath(props.binding)}/`, ''))
+    else {
+      open('files')
+      preview.open(path)
+    }
+  }
 
   return {
     mode,
@@ -46,10 +60,7 @@ export function createOverview(props: TaskWorkspaceProps) {
     /** Closes the selected file, diff or todo, which covers the conversation. The panel stays open. */
     closePreviews,
     toggle: (panel: OverviewMode) => (isOpen(panel) ? close() : open(panel)),
-    openDiff(path: string): void {
-      open('changes')
-      props.fileDiffs.openTaskFileDiff(path)
-    },
+    openDiff,
     /** Opens the diff of a file, or closes it if it is already open. */
     toggleDiff(path: string): void {
       if (path === props.fileDiffs.activeFileDiff().filePath) props.fileDiffs.closeTaskFileDiff()
@@ -58,13 +69,7 @@ export function createOverview(props: TaskWorkspaceProps) {
     preview: preview.file,
     closePreview: preview.close,
     saveFileAs: () => void preview.saveAs(),
-    messageFiles: createMessageFiles(
-      () => props.binding,
-      (path) => {
-        open('files')
-        preview.open(path)
-      },
-    ),
+    messageFiles: createMessageFiles(() => props.binding, openLinkedFile),
     toggleFile: (file: WorkspaceFileEntry) => void preview.toggle(file),
     selectedTodo,
     /** True while a selected file, diff or todo covers the conversation. */
