@@ -81,6 +81,8 @@ test('commits of others are not rewritten, and the unsigned ones are named', asy
 test('where signing fails, all stays as it was, and origin decides', async () => {
   const head = commitUnsigned('one')
   git(task.worktree, 'config', 'gpg.ssh.program', 'false')
-  expect(await push()).toContain('The commits could not be signed: ')
+  expect(await push()).toMatch(
+    /^The commits could not be signed: git -C .+ quillmere-sign .+ failed with code 1:/m,
+  )
   expect(git(task.origin, 'rev-parse', 'task')).toBe(head)
 })

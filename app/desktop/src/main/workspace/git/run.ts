@@ -171,6 +171,8 @@ function gitFailure(error: unknown, location: WorkspaceLocation): unknown {
   // the important part.
   for (const own of [readingOptions, movingOptions, committingOptions])
     message = message.replace(`${own.join(' ')} `, '')
+  // The same applies to the text of a script from `shellScriptArgs`. Its name remains.
+  message = message.replace(/-c alias\.quillmere-.*?\}; f (?=quillmere-)/s, '')
   const text = withoutUrlCredentials(normalizeGitErrorMessage(message, location))
   if (!(error instanceof CommandError)) return new Error(text)
   const [stdout, stderr] = [error.stdout, error.stderr].map(withoutUrlCredentials) as [string, string]
