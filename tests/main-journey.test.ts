@@ -20,15 +20,15 @@ import { type Driven, openApplication } from '../tools/drive.ts'
 let app: Driven
 const ada = { email: 'ada@example.com', password: 'pass-word-of-ada', displayName: 'Ada' }
 const quirks: ServerQuirks = {
-  knowsNoPage: true,
-  wantsName: true,
+  rejectsPages: true,
+  requiresUserAgent: true,
   compresses: true,
-  letsKeep: true,
-  mindsCode: true,
-  hangsUp: true,
+  allowsCaching: true,
+  blocksScripts: true,
+  closesConnections: true,
   delayMs: 50,
   isTerse: true,
-  pagesByArrival: true,
+  sortsByArrival: true,
   oneDesktop: 'first',
 }
 const origin = emptyOrigin()

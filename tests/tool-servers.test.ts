@@ -13,7 +13,7 @@ beforeAll(build)
 
 async function openTools(name: 'todo' | 'image') {
   const cloud = await openCloud()
-  Object.assign(cloud.quirks, { wantsName: true, compresses: true })
+  Object.assign(cloud.quirks, { requiresUserAgent: true, compresses: true })
   const folder = mkdtempSync(join(tmpdir(), 'tools-'))
   const file = (name: string) => join(folder, name)
   const client = new Client({ name: 'test', version: '1' })

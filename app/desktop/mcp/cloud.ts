@@ -33,18 +33,21 @@ export class CloudError extends Error {
 export async function callCloud(method: string, path: string, body?: unknown): Promise<unknown> {
   // If there is no token, send the request anyway: the cloud's response then contains the right error message.
   const token = await readFile(QUILLMERE_RUNTIME_TOKEN_FILE ?? '', 'utf8').catch(() => '')
-  const { status, body: said } = await askCloud(`${QUILLMERE_API_BASE_URL?.replace(/\/+$/, '')}${path}`, {
-    method,
-    headers: {
-      accept: 'application/json',
-      authorization: `Bearer ${token.trim()}`,
-      'x-quillmere-client-version': QUILLMERE_CLIENT_VERSION ?? '',
-      ...(body !== undefined && { 'content-type': 'application/json' }),
+  const { status, body: responseBody } = await askCloud(
+    `${QUILLMERE_API_BASE_URL?.replace(/\/+$/, '')}${path}`,
+    {
+      method,
+      headers: {
+        accept: 'application/json',
+        authorization: `Bearer ${token.trim()}`,
+        'x-quillmere-client-version': QUILLMERE_CLIENT_VERSION ?? '',
+        ...(body !== undefined && { 'content-type': 'application/json' }),
+      },
+      body: JSON.stringify(body),
     },
-    body: JSON.stringify(body),
-  }).catch(() => {
+  ).catch(() => {
     throw new Error('The Quillmere service cannot be reached.')
   })
-  if (status < 200 || status >= 300) throw new CloudError(extractErrorMessage(said, status), status)
-  return JSON.parse(said)
+  if (status < 200 || status >= 300) throw new CloudError(extractErrorMessage(responseBody, status), status)
+  return JSON.parse(responseBody)
 }

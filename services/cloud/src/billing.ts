@@ -42,7 +42,7 @@ function costOf(model: string, input: number, output: number, isImage: boolean):
   return Math.round(input * inputPrice + output * outputPrice)
 }
 
-const noTotals = (): UsageTotals => ({
+const zeroTotals = (): UsageTotals => ({
   totalTokens: 0,
   inputTokens: 0,
   uncachedInputTokens: 0,
@@ -67,7 +67,7 @@ const add = <Counts extends object>(left: Counts, right: Counts): Counts =>
 export const balanceCents = (user: User) => Math.max(0, Math.floor(user.balanceUsdMicros / 10_000))
 
 export function createBilling(store: Store, address: string) {
-  const laidOver = new Map<string, Block>()
+  const merged = new Map<string, Block>()
 
   function answer(user: User): UsageAnswer {
     const rows = store.of('usage', user.id).map((row) => ({
@@ -83,7 +83,7 @@ export function createBilling(store: Store, address: string) {
       imageTotals: row.imageTotals,
       imageTokenDetails: row.imageTokenDetails,
     }))
-    const block = laidOver.get(user.id)
+    const block = merged.get(user.id)
     return {
       ...block,
       billing: {
@@ -101,7 +101,7 @@ export function createBilling(store: Store, address: string) {
       },
       usage: {
         requestCount: rows.reduce((count, row) => count + row.requestCount, 0),
-        totals: rows.reduce((totals, row) => add(totals, row.totals), noTotals()),
+        totals: rows.reduce((totals, row) => add(totals, row.totals), zeroTotals()),
         byModel: rows.filter((row) => row.textRequestCount),
         imageByModel: rows.filter((row) => row.imageRequestCount),
         updatedAt: iso(Math.max(user.changed, ...store.of('usage', user.id).map(({ changed }) => changed))),
@@ -176,12 +176,12 @@ export function createBilling(store: Store, address: string) {
       parent: userId,
       textRequestCount: 0,
       imageRequestCount: 0,
-      textTotals: noTotals(),
-      imageTotals: noTotals(),
+      textTotals: zeroTotals(),
+      imageTotals: zeroTotals(),
       imageTokenDetails: noImageTokens(),
     }
     const totals = {
-      ...noTotals(),
+      ...zeroTotals(),
       totalTokens: input + output,
       inputTokens: input,
       uncachedInputTokens: input,
@@ -220,7 +220,7 @@ export function createBilling(store: Store, address: string) {
       store.change(() => store.put('users', { ...known(email), balanceUsdMicros: cents * 10_000 }))
     },
     setUsage(email: string, blocks: Block): void {
-      laidOver.set(known(email).id, blocks)
+      merged.set(known(email).id, blocks)
     },
   }
 }

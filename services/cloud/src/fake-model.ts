@@ -43,17 +43,17 @@ const stepsOf = (words: string): Step[] =>
 
 export function finalAnswer(prompt: string): string {
   const words = userWords(prompt)
-  const said = stepsOf(words).findLast(({ name }) => name === 'say')
-  if (said) return said.rest
+  const reply = stepsOf(words).findLast(({ name }) => name === 'say')
+  if (reply) return reply.rest
   const exact = /^Reply exactly: (.+)$/m.exec(words)
   if (exact) return exact[1]!.trim()
   if (/^Generate a useful Git commit message from the diff summary/m.test(prompt))
     return commitMessage(prompt)
   if (dailyReportPrompts.some((opening) => words.startsWith(opening))) return dailyReport(words)
-  return `This is the local test model. You wrote:\n\n${words}\n\n${wayToAgent}`
+  return `This is the local test model. You wrote:\n\n${words}\n\n${agentHint}`
 }
 
-const wayToAgent =
+const agentHint =
   'It is not an agent. For a real one, choose "Local" in the model menu: that is your own Codex or Claude Code. Or add a ' +
   'provider in the settings, under "Custom Models".'
 

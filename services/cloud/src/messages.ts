@@ -17,7 +17,7 @@ import { pageOf } from './page.ts'
 import type { ServerQuirks } from './server-quirks.ts'
 import { iso, type Store, type Tables } from './store.ts'
 
-const something = <Value>() => z.custom<Value>((value) => typeof value === 'object').nullish()
+const optionalObject = <Value>() => z.custom<Value>((value) => typeof value === 'object').nullish()
 const text = z.string().nullish()
 const role = z.enum(messageRoles)
 const common = {
@@ -27,14 +27,14 @@ const common = {
   body: z.string(),
   createdAt: z.string(),
   createdAtIso: text,
-  attachments: something<TaskMessage['attachments']>(),
+  attachments: optionalObject<TaskMessage['attachments']>(),
   durationMs: z.number().nullish(),
 }
 const taskMessage = z.object({
   ...common,
   kind: z.enum(messageKinds).nullish(),
-  payload: something<TaskMessage['payload']>(),
-  changeSummary: something<TaskMessage['changeSummary']>(),
+  payload: optionalObject<TaskMessage['payload']>(),
+  changeSummary: optionalObject<TaskMessage['changeSummary']>(),
 } satisfies Record<keyof TaskMessage, z.ZodType>)
 const quickMessage = z.object({
   ...common,
@@ -46,7 +46,7 @@ const conversationInput = z.object({
   title: z.string().optional(),
   model: z.string().optional(),
   thinkingLevel: z.string().optional(),
-  selection: something<QuickMessageConversation['selection']>(),
+  selection: optionalObject<QuickMessageConversation['selection']>(),
   localWorkspacePath: text,
   codexThreadId: text,
   codexSessionId: text,
@@ -77,7 +77,7 @@ export function messageRoutes(store: Store, quirks: Partial<ServerQuirks>): Rout
   }
 
   function newest({ query }: Call, messages: Message[]) {
-    if (quirks.pagesByArrival) {
+    if (quirks.sortsByArrival) {
       const page = pageOf(store, query, messages, ({ made }) => [-made], true)
       return { ...page, items: page.items.map(({ message }) => message) }
     }
@@ -87,7 +87,7 @@ export function messageRoutes(store: Store, quirks: Partial<ServerQuirks>): Rout
     return { ...page, items: page.items.reverse().map(({ message }) => message) }
   }
 
-  function seenConversation({ ids, user }: Call): Conversation {
+  function requireConversation({ ids, user }: Call): Conversation {
     const conversation = store.get('conversations', ids[0]!, user.id)
     // Do not change this text: a client that receives it deletes its own copy of the conversation.
     if (!conversation || conversation.archived)
@@ -153,12 +153,12 @@ export function messageRoutes(store: Store, quirks: Partial<ServerQuirks>): Rout
       return { conversation: answer(update(known ?? store.put('conversations', fresh), given)) }
     },
     'PATCH /quick-message/conversations/:': (call) => ({
-      conversation: answer(update(seenConversation(call), call.read(conversationInput))),
+      conversation: answer(update(requireConversation(call), call.read(conversationInput))),
     }),
     'GET /quick-message/conversations/:/messages': (call) =>
-      newest(call, store.of('quickMessages', messagesOf(seenConversation(call)))),
+      newest(call, store.of('quickMessages', messagesOf(requireConversation(call)))),
     'POST /quick-message/conversations/:/messages': (call) => {
-      const conversation = seenConversation(call)
+      const conversation = requireConversation(call)
       const { messages } = call.read(z.object({ messages: z.array(quickMessage).max(20) }))
       const mine = messages.map((message) => asQuickMessage(message, conversation.id))
       const { items, changed } = keep('quickMessages', messagesOf(conversation), mine)

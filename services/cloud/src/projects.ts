@@ -78,8 +78,8 @@ export function projectRoutes(store: Store): Routes {
     const project = requireProject(store, call)
     const role = roleIn(project, call.user)!
     if (rights(project, role)[right]) return project
-    const otherwise = { ...project, archivedAt: project.archivedAt ? undefined : 'now' }
-    if (!rights(otherwise, role)[right]) throw new HttpError(403, 'You may not do this with this project.')
+    const toggled = { ...project, archivedAt: project.archivedAt ? undefined : 'now' }
+    if (!rights(toggled, role)[right]) throw new HttpError(403, 'You may not do this with this project.')
     throw new HttpError(
       409,
       project.archivedAt ? 'This project is archived.' : 'This project is not archived.',

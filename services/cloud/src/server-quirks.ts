@@ -5,23 +5,23 @@ import { type HttpError, Reply } from './call.ts'
 
 export interface ServerQuirks {
   /** Sends no CORS headers, and rejects requests from a page. */
-  knowsNoPage: boolean
+  rejectsPages: boolean
   /** Rejects requests without a user agent, as some firewalls of public services do. */
-  wantsName: boolean
+  requiresUserAgent: boolean
   /** Simulates a firewall that takes code in a request body for an attack and rejects the request. */
-  mindsCode: boolean
+  blocksScripts: boolean
   compresses: boolean
   /** Allows browsers to cache responses, like a proxy that adds caching headers to every page. */
-  letsKeep: boolean
+  allowsCaching: boolean
   /** Closes the connection after each response. */
-  hangsUp: boolean
+  closesConnections: boolean
   /** Delay of each response in milliseconds. */
   delayMs: number
   /** Leaves out the messages of errors, and the optional fields of records. */
   isTerse: boolean
   /** Sorts messages by the time at which the service received them, newest first, instead of by the time at which they
    * were written. */
-  pagesByArrival: boolean
+  sortsByArrival: boolean
   /** Lets only one of a user's desktops take remote commands (prompts sent from another device): the first or the last
    * desktop that asked for them. */
   oneDesktop: 'first' | 'last' | false
@@ -42,11 +42,11 @@ export const withoutOptional = (value: unknown): string =>
   )
 
 /** Error messages by which clients decide what to do. So they are sent even if other errors have no message. */
-const neededWords = /^(The remote|Remote|Quick message)/
+const requiredMessages = /^(The remote|Remote|Quick message)/
 
 export function toTerseBody({ status, message, code }: HttpError): string {
   if (status === 401) return ''
-  return JSON.stringify({ error: neededWords.test(message) ? { message } : { code } })
+  return JSON.stringify({ error: requiredMessages.test(message) ? { message } : { code } })
 }
 
 /** Compresses a response if the client accepts gzip. Streams are not compressed, because each piece has to arrive

@@ -90,10 +90,10 @@ export async function startCloud(options: CloudOptions) {
 
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { host, origin } = request.headers
-    if (quirks.hangsUp) response.setHeader('connection', 'close')
-    if (quirks.letsKeep) response.setHeader('cache-control', 'max-age=600')
-    if (quirks.wantsName && !request.headers['user-agent']) return send(response, barred)
-    const knownPage = quirks.knowsNoPage ? undefined : pageOrigin
+    if (quirks.closesConnections) response.setHeader('connection', 'close')
+    if (quirks.allowsCaching) response.setHeader('cache-control', 'max-age=600')
+    if (quirks.requiresUserAgent && !request.headers['user-agent']) return send(response, blockedResponse)
+    const knownPage = quirks.rejectsPages ? undefined : pageOrigin
     if (knownPage) {
       response.setHeader('access-control-allow-origin', knownPage)
       response.setHeader('vary', 'origin')
@@ -131,8 +131,8 @@ export async function startCloud(options: CloudOptions) {
     })
     const { reply: given, wait, cut } = take(logged)
     const text = Buffer.concat(pieces).toString()
-    const instead = quirks.mindsCode && text.includes('<script') ? barred : given
-    const reply = await answer(request, url, logged, text, lost, instead)
+    const override = quirks.blocksScripts && text.includes('<script') ? blockedResponse : given
+    const reply = await answer(request, url, logged, text, lost, override)
     logged.status = reply.status
     await wait?.()
     if (quirks.delayMs) await pause(quirks.delayMs)
@@ -238,8 +238,8 @@ function withoutSecrets(body: unknown): unknown {
   return rest
 }
 
-/** Response of a simulated firewall, for the quirks `wantsName` and `mindsCode`. */
-const barred = new Reply('<h1>Forbidden</h1>', { 'content-type': 'text/html' }, 403)
+/** Response of a simulated firewall, for the quirks `requiresUserAgent` and `blocksScripts`. */
+const blockedResponse = new Reply('<h1>Forbidden</h1>', { 'content-type': 'text/html' }, 403)
 const asJson = (text: string, status = 200) => new Reply(text, { 'content-type': 'application/json' }, status)
 
 async function send(response: ServerResponse, { status, headers, body }: Reply): Promise<void> {

@@ -57,13 +57,13 @@ export function taskRoutes(store: Store): Routes {
   }
 
   function editable(call: Call) {
-    const seen = requireTask(store, call)
-    if (!mayEdit(seen.project, seen.task.ownerUserId, call.user))
+    const found = requireTask(store, call)
+    if (!mayEdit(found.project, found.task.ownerUserId, call.user))
       throw new HttpError(403, 'You may not change this task.')
-    return seen
+    return found
   }
 
-  const becomes = (status: TaskStatus) => (call: Call) => {
+  const setStatus = (status: TaskStatus) => (call: Call) => {
     const { project, task } = editable(call)
     return { task: answer(project, store.put('tasks', { ...task, status }), call) }
   }
@@ -121,10 +121,10 @@ export function taskRoutes(store: Store): Routes {
       const pinnedAt = isTop ? (task.pinnedAt ?? iso(store.stamp())) : undefined
       return { task: answer(project, store.put('tasks', { ...task, ...given, pinnedAt }), call) }
     },
-    'POST /projects/:/workflows/:/tasks/:/review': becomes('review'),
-    'POST /projects/:/workflows/:/tasks/:/archive': becomes('archived'),
-    'POST /projects/:/workflows/:/tasks/:/finish': becomes('finished'),
-    'POST /projects/:/workflows/:/tasks/:/restore': becomes('active'),
+    'POST /projects/:/workflows/:/tasks/:/review': setStatus('review'),
+    'POST /projects/:/workflows/:/tasks/:/archive': setStatus('archived'),
+    'POST /projects/:/workflows/:/tasks/:/finish': setStatus('finished'),
+    'POST /projects/:/workflows/:/tasks/:/restore': setStatus('active'),
     'POST /projects/:/workflows/:/tasks/:/destroy': (call) => store.remove('tasks', editable(call).task),
   }
 }

@@ -96,7 +96,7 @@ export function todoRoutes(store: Store): Routes {
     return { todo: answer(store.put('todos', { ...todo, resolvedAt }), task, project.id) }
   }
 
-  function seenTodo(call: Call): Todo {
+  function requireTodo(call: Call): Todo {
     const todo = store.get('todos', call.ids[3]!, requireTask(store, call).task.id)
     if (!todo) throw new HttpError(404, 'This todo does not exist.')
     return todo
@@ -123,8 +123,8 @@ export function todoRoutes(store: Store): Routes {
     },
     'PATCH /projects/:/workflows/:/tasks/:/todos/:': (call) => {
       const changes = call.read(input.partial())
-      return save(call, { ...seenTodo(call), ...changes }, changes.ownerUserId)
+      return save(call, { ...requireTodo(call), ...changes }, changes.ownerUserId)
     },
-    'DELETE /projects/:/workflows/:/tasks/:/todos/:': (call) => store.remove('todos', seenTodo(call)),
+    'DELETE /projects/:/workflows/:/tasks/:/todos/:': (call) => store.remove('todos', requireTodo(call)),
   }
 }

@@ -32,13 +32,13 @@ export function workflowRoutes(store: Store): Routes {
   })
 
   function editable(call: Call) {
-    const seen = requireWorkflow(store, call)
-    if (!mayEdit(seen.project, seen.workflow.creatorUserId, call.user))
+    const found = requireWorkflow(store, call)
+    if (!mayEdit(found.project, found.workflow.creatorUserId, call.user))
       throw new HttpError(403, 'You may not change this workflow.')
-    return seen
+    return found
   }
 
-  const becomes = (status: WorkflowStatus) => (call: Call) => {
+  const setStatus = (status: WorkflowStatus) => (call: Call) => {
     const { project, workflow } = editable(call)
     if (status === 'finished' && openTasks(workflow))
       throw new HttpError(409, 'This workflow still has open tasks. Finish or archive them first.')
@@ -81,9 +81,9 @@ export function workflowRoutes(store: Store): Routes {
       const changed = store.put('workflows', { ...workflow, ...call.read(input.partial()) })
       return { workflow: answer(project, changed, call) }
     },
-    'POST /projects/:/workflows/:/archive': becomes('archived'),
-    'POST /projects/:/workflows/:/finish': becomes('finished'),
-    'POST /projects/:/workflows/:/restore': becomes('active'),
+    'POST /projects/:/workflows/:/archive': setStatus('archived'),
+    'POST /projects/:/workflows/:/finish': setStatus('finished'),
+    'POST /projects/:/workflows/:/restore': setStatus('active'),
     'POST /projects/:/workflows/:/destroy': (call) => store.remove('workflows', editable(call).workflow),
   }
 }

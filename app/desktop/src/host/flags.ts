@@ -28,11 +28,11 @@ const unwantedFeatures = [
 const unreachableUrl = 'https://localhost:1'
 
 /** Returns the browser's command-line flags. The window first requests its page from `port`, which does not respond
- * (see `startBrowser`). `knowsWindow` is true if the profile contains the window's size and position. */
+ * (see `startBrowser`). `hasWindowPlacement` is true if the profile contains the window's size and position. */
 export function browserFlags(
   { profileFolder, debugPort, apiOrigin }: FlagSettings,
   port: number,
-  knowsWindow: boolean,
+  hasWindowPlacement: boolean,
 ): string[] {
   const isRoot = process.getuid?.() === 0
   const insecureApi =
@@ -40,7 +40,7 @@ export function browserFlags(
   return [
     `--app=${pageOrigin}:${port}/`,
     // Set a size only if none is stored: the flag would override the stored size and position.
-    ...(knowsWindow ? [] : ['--window-size=1440,920']),
+    ...(hasWindowPlacement ? [] : ['--window-size=1440,920']),
     `--user-data-dir=${profileFolder}`,
     '--class=Quillmere',
     '--no-first-run',

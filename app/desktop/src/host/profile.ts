@@ -49,9 +49,9 @@ interface Preferences {
   [name: string]: unknown
 }
 
-function merged(stored: Preferences, ours: Preferences): Preferences {
+function merged(stored: Preferences, overrides: Preferences): Preferences {
   const result = { ...stored }
-  for (const [name, value] of Object.entries(ours))
+  for (const [name, value] of Object.entries(overrides))
     result[name] =
       typeof value === 'object' ? merged((stored[name] ?? {}) as Preferences, value as Preferences) : value
   return result

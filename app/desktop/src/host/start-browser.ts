@@ -16,19 +16,19 @@ export interface RunningBrowser extends BrowserPipe {
 export async function startBrowser(settings: FlagSettings): Promise<RunningBrowser> {
   const command = findBrowser()
   if (!command) throw new Error(missingBrowserMessage())
-  const knowsWindow = prepareProfile(settings.profileFolder)
+  const hasWindowPlacement = prepareProfile(settings.profileFolder)
   // Open a port that never responds. The window first requests its page from this port, because the browser opens the
   // window before this process can serve the page. If the window showed another page or an error instead, the browser
   // would need an extra process and an extra navigation. An error that arrives while the host adds its scripts would
   // even leave the window empty, so the port stays open until the page has loaded.
-  const waitingRoom = createServer().listen(0, '127.0.0.1')
-  await once(waitingRoom, 'listening')
-  const { port } = waitingRoom.address() as AddressInfo
-  const browser = launchBrowser(command, browserFlags(settings, port, knowsWindow))
-  browser.on('Page.loadEventFired', () => waitingRoom.close())
-  browser.exited.finally(() => waitingRoom.close()).catch(() => {})
+  const placeholderServer = createServer().listen(0, '127.0.0.1')
+  await once(placeholderServer, 'listening')
+  const { port } = placeholderServer.address() as AddressInfo
+  const browser = launchBrowser(command, browserFlags(settings, port, hasWindowPlacement))
+  browser.on('Page.loadEventFired', () => placeholderServer.close())
+  browser.exited.finally(() => placeholderServer.close()).catch(() => {})
   // End the browser if the page crashes before it has loaded. The start then fails with an error message. Otherwise the
   // window would often stay empty without an explanation.
-  browser.on('Inspector.targetCrashed', () => waitingRoom.listening && browser.kill())
+  browser.on('Inspector.targetCrashed', () => placeholderServer.listening && browser.kill())
   return { ...browser, openWindow: () => openWindow(settings.profileFolder) }
 }

@@ -36,7 +36,7 @@ async function start(root: HTMLElement): Promise<void> {
     followJobs().catch(failed('work_read_failed')),
   ])
   const [session, setSession] = createSignal(stored)
-  let sentAway: string | undefined
+  let signedOutEmail: string | undefined
   if (stored) await App.preload()
   else {
     // Load the rest of the page a little later. Loading it at once would delay the first letters that the user types.
@@ -47,14 +47,18 @@ async function start(root: HTMLElement): Promise<void> {
   }
   render(
     () => (
-      <Show when={session()} keyed fallback={<AuthScreen sentAway={sentAway} onAuthenticated={setSession} />}>
+      <Show
+        when={session()}
+        keyed
+        fallback={<AuthScreen signedOutEmail={signedOutEmail} onAuthenticated={setSession} />}
+      >
         {(first) => (
           <App
             session={first}
             onSignOut={(email) => {
               // The end of a session can be reported late. Ignore it if the next user has signed in already.
               if (session() !== first) return
-              sentAway = email
+              signedOutEmail = email
               setSession(null)
             }}
           />

@@ -2,20 +2,20 @@ import { STATUS_CODES } from 'node:http'
 import { cutText } from '@quillmere/domain/text'
 
 /** Returns the error message in a response. If the response is an HTML page, returns only the HTTP status. */
-export function extractErrorMessage(said: string, status: number): string {
-  const words = sentenceIn(said.trim())
+export function extractErrorMessage(responseText: string, status: number): string {
+  const words = sentenceIn(responseText.trim())
   if (words && !/^\s*</.test(words)) return cutText(words, 2000)
   return status
     ? `${status} ${STATUS_CODES[status] ?? ''}`.trim()
     : 'The model service has answered with a web page.'
 }
 
-function sentenceIn(said: string): string {
-  if (!/^[[{]/.test(said)) return said
+function sentenceIn(responseText: string): string {
+  if (!/^[[{]/.test(responseText)) return responseText
   try {
-    return findSentence(JSON.parse(said)) ?? said
+    return findSentence(JSON.parse(responseText)) ?? responseText
   } catch {
-    return said
+    return responseText
   }
 }
 

@@ -13,7 +13,7 @@ export interface Call {
   signal?: AbortSignal
   /** Opens a new connection for this request. A reused connection may be closing at this moment, and then it would be
    * unknown whether the request has arrived. */
-  alone?: boolean
+  newConnection?: boolean
   /** Maximum time for opening the connection. */
   connectMs?: number
   /** Maximum time without data in either direction. Choose it with care: models may think for minutes without sending a
@@ -34,16 +34,16 @@ export class NotConnectedError extends Error {
 const keepAliveMs = 10_000
 /** HTTP agents that open a new connection for each request. They resume the server's last TLS session, which halves the
  * number of round trips. */
-const alwaysNew = { http: new http.Agent(), https: new https.Agent() }
+const uncachedAgents = { http: new http.Agent(), https: new https.Agent() }
 let trust: Promise<SecureContext> | undefined
 
 /** Sends a request. Resolves when the response headers have arrived. The body may still be arriving then. */
 export async function send(url: string, call: Call = {}): Promise<http.IncomingMessage> {
-  const used = await trust
+  const knownTrust = await trust
   try {
-    return await sendOnce(url, call, used)
+    return await sendOnce(url, call, knownTrust)
   } catch (error) {
-    if (used || !isCertificateError(error)) throw error
+    if (knownTrust || !isCertificateError(error)) throw error
     // Read the machine's own certificates only after this error: most machines need none besides those in Node, and
     // reading them takes a moment.
     trust ??= machineTrust()
@@ -56,12 +56,12 @@ async function sendOnce(
   call: Call,
   secureContext?: SecureContext,
 ): Promise<http.IncomingMessage> {
-  const { method = 'GET', body, signal, alone, connectMs, idleTimeoutMs } = call
+  const { method = 'GET', body, signal, newConnection, connectMs, idleTimeoutMs } = call
   const isSecure = url.startsWith('https:')
   const proxy = proxyFor(url)
   const agent =
     (await proxyAgent(url, proxy, secureContext)) ??
-    (alone ? alwaysNew[isSecure ? 'https' : 'http'] : undefined)
+    (newConnection ? uncachedAgents[isSecure ? 'https' : 'http'] : undefined)
   return new Promise((resolve, reject) => {
     const headers = {
       // Send the user agent of the page's browser: some firewalls reject requests without a known one.
@@ -77,12 +77,12 @@ async function sendOnce(
     request.once('response', () => {
       isAnswered = true
     })
-    const tooLate =
+    const connectTimer =
       connectMs && setTimeout(() => request.destroy(new Error('The connection takes too long.')), connectMs)
     request.once('socket', (socket) => {
       const begin = () => {
         isConnected = true
-        clearTimeout(tooLate)
+        clearTimeout(connectTimer)
         socket.setKeepAlive(true, keepAliveMs)
       }
       const { connecting, secureConnecting } = socket as typeof socket & { secureConnecting?: boolean }
@@ -97,13 +97,19 @@ async function sendOnce(
     })
     if (idleTimeoutMs)
       request.setTimeout(idleTimeoutMs, () => request.destroy(new Error('The connection has fallen silent.')))
-    request.once('close', () => clearTimeout(tooLate))
+    request.once('close', () => clearTimeout(connectTimer))
     request.once('error', (error) => {
       if (!isConnected) return reject(new NotConnectedError(error, proxy))
       // The server closed an idle connection at the moment when this request reused it, so send the request again on a
       // new connection.
-      if (request.reusedSocket && !alone && !isAnswered && 'code' in error && error.code === 'ECONNRESET')
-        return resolve(sendOnce(url, { ...call, alone: true }, secureContext))
+      if (
+        request.reusedSocket &&
+        !newConnection &&
+        !isAnswered &&
+        'code' in error &&
+        error.code === 'ECONNRESET'
+      )
+        return resolve(sendOnce(url, { ...call, newConnection: true }, secureContext))
       reject(error)
     })
     request.end(body)

@@ -31,7 +31,7 @@ export function resolveCacheFilePath(key: unknown): string {
   return segments.length > 0 && accepted ? join(quillmereCachePath(), ...segments) : ''
 }
 
-const absent = new Set(['ENOENT', 'ENOTDIR', 'EISDIR', 'ENAMETOOLONG'])
+const missingCodes = new Set(['ENOENT', 'ENOTDIR', 'EISDIR', 'ENAMETOOLONG'])
 
 /** Returns a document, or null if there is none. Throws if the file exists but cannot be read: with null, the page
  * would take the document for empty and overwrite it. */
@@ -46,7 +46,7 @@ export async function readJson(key: unknown): Promise<unknown> {
       text = await retryTransient(() => readFile(cachePath, 'utf8'))
     } catch (error) {
       log(false)
-      if (absent.has((error as NodeJS.ErrnoException).code ?? '')) return null
+      if (missingCodes.has((error as NodeJS.ErrnoException).code ?? '')) return null
       throw error
     }
     let value: unknown
@@ -54,7 +54,7 @@ export async function readJson(key: unknown): Promise<unknown> {
       value = JSON.parse(text)
     } catch {
       log(false)
-      await setAside(cachePath)
+      await renameDamaged(cachePath)
       return null
     }
     const whole = await applyJournal(cachePath, value)
@@ -67,10 +67,10 @@ export async function readJson(key: unknown): Promise<unknown> {
 }
 
 /** Renames a damaged document instead of deleting it, so that it can be repaired. */
-async function setAside(cachePath: string): Promise<void> {
-  const keptAs = `${cachePath}.damaged-${Date.now()}`
-  await retryTransient(() => rename(cachePath, keptAs))
-  logMainEvent('warn', 'cache.local', 'damaged_json_set_aside', { cachePath, keptAs })
+async function renameDamaged(cachePath: string): Promise<void> {
+  const backupPath = `${cachePath}.damaged-${Date.now()}`
+  await retryTransient(() => rename(cachePath, backupPath))
+  logMainEvent('warn', 'cache.local', 'damaged_json_set_aside', { cachePath, keptAs: backupPath })
 }
 
 export const writeJson = (key: unknown, value: unknown): Promise<boolean> =>

@@ -4,10 +4,10 @@ interface QuitHook {
   /** Ends the operation or process immediately. */
   force: () => void
   /** True for an operation that must never be forced to end, however long it takes, such as writing a file. */
-  isPatient?: boolean
+  mustFinish?: boolean
 }
 
-const politeMs = 2000
+const gracePeriodMs = 2000
 const open = new Set<QuitHook>()
 let quitting: 'politely' | 'by force' | undefined
 
@@ -15,9 +15,9 @@ let quitting: 'politely' | 'by force' | undefined
  * operation or process has ended by itself. */
 export function endOnQuit(hook: QuitHook): () => void {
   open.add(hook)
-  if (hook.isPatient) return () => void open.delete(hook)
+  if (hook.mustFinish) return () => void open.delete(hook)
   // If the application is already shutting down, end the new operation or process at once.
-  if (quitting === 'politely') void politely(hook)
+  if (quitting === 'politely') void endGracefully(hook)
   if (quitting === 'by force') force(hook)
   return () => {
     open.delete(hook)
@@ -25,15 +25,15 @@ export function endOnQuit(hook: QuitHook): () => void {
 }
 
 /** Ends all registered operations and processes at the same time. Those that are still running after about two seconds
- * are forced to end. Only those with `isPatient` get as much time as they need. */
+ * are forced to end. Only those with `mustFinish` get as much time as they need. */
 export async function runQuitHooks(): Promise<void> {
   quitting = 'politely'
-  const ended = endPatiently()
+  const ended = finishRequiredHooks()
   let timer: NodeJS.Timeout | undefined
   await Promise.race([
-    Promise.all(openHooks(false).map(politely)),
+    Promise.all(openHooks(false).map(endGracefully)),
     new Promise((done) => {
-      timer = setTimeout(done, politeMs)
+      timer = setTimeout(done, gracePeriodMs)
     }),
   ])
   clearTimeout(timer)
@@ -41,16 +41,16 @@ export async function runQuitHooks(): Promise<void> {
   for (const hook of openHooks(false)) force(hook)
   await ended
   // Operations that have just ended may have started to save something, so wait for that, too.
-  await endPatiently()
+  await finishRequiredHooks()
 }
 
-const openHooks = (isPatient: boolean) => [...open].filter((hook) => Boolean(hook.isPatient) === isPatient)
+const openHooks = (mustFinish: boolean) => [...open].filter((hook) => Boolean(hook.mustFinish) === mustFinish)
 
-async function endPatiently(): Promise<void> {
-  while (openHooks(true).length > 0) await Promise.all(openHooks(true).map(politely))
+async function finishRequiredHooks(): Promise<void> {
+  while (openHooks(true).length > 0) await Promise.all(openHooks(true).map(endGracefully))
 }
 
-async function politely(hook: QuitHook): Promise<void> {
+async function endGracefully(hook: QuitHook): Promise<void> {
   try {
     await hook.end()
     open.delete(hook)

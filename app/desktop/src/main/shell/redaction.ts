@@ -11,7 +11,7 @@ export function rememberRedactionSecret(secret: string | undefined): void {
 
 /** Replaces `text` by `shown` in all later log entries and agent output. Used for texts that mean nothing to the user,
  * such as an internal address of the application. */
-export const showInstead = (text: string, shown: string): void => void replacements.set(text, shown)
+export const replaceInOutput = (text: string, shown: string): void => void replacements.set(text, shown)
 
 /** Returns the text without secrets. Applied to everything that is logged, and to agent output that is sent to the page
  * or used in an error message. */

@@ -79,14 +79,14 @@ test('a key store that asks its user is waited for, but holds nothing up', async
     allow = resolve
   })
   vi.useFakeTimers()
-  const { open, systemKeyComes } = await start()
+  const { open, waitForSystemKey } = await start()
   const opened = open(sealed)
   await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1))
   vi.advanceTimersByTime(4000)
   vi.useRealTimers()
   expect(await opened).toEqual({ closed: 'locked' })
   allow()
-  expect(await systemKeyComes()).toBe(true)
+  expect(await waitForSystemKey()).toBe(true)
   expect(await open(sealed)).toEqual({ text: 'mine' })
 })
 

@@ -20,8 +20,8 @@ type Found = Key | 'none' | 'closed'
 export const isSealed = (text: string): boolean => text.startsWith('sealed:')
 
 export async function seal(text: string): Promise<string> {
-  const inSystem = await systemKey()
-  const key = typeof inSystem === 'string' ? await fileKey() : inSystem
+  const systemStoreKey = await systemKey()
+  const key = typeof systemStoreKey === 'string' ? await fileKey() : systemStoreKey
   const nonce = randomBytes(12)
   const cipher = createCipheriv('aes-256-gcm', key.bytes, nonce)
   const content = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
@@ -33,11 +33,11 @@ export async function seal(text: string): Promise<string> {
 export async function open(text: string): Promise<{ text: string } | { closed: 'locked' | 'damaged' }> {
   if (!isSealed(text)) return { text }
   const [, id, content = ''] = text.split(':')
-  const inFile = await readFileKey()
-  if (typeof inFile !== 'string' && inFile.id === id) return decipher(inFile, content)
-  const inSystem = await systemKey()
-  if (typeof inSystem !== 'string' && inSystem.id === id) return decipher(inSystem, content)
-  return { closed: inFile === 'closed' || inSystem === 'closed' ? 'locked' : 'damaged' }
+  const fileStoreKey = await readFileKey()
+  if (typeof fileStoreKey !== 'string' && fileStoreKey.id === id) return decipher(fileStoreKey, content)
+  const systemStoreKey = await systemKey()
+  if (typeof systemStoreKey !== 'string' && systemStoreKey.id === id) return decipher(systemStoreKey, content)
+  return { closed: fileStoreKey === 'closed' || systemStoreKey === 'closed' ? 'locked' : 'damaged' }
 }
 
 function decipher(key: Key, content: string): { text: string } | { closed: 'damaged' } {
@@ -62,27 +62,27 @@ const newKey = (): Key => ({ id: randomBytes(6).toString('hex'), bytes: randomBy
 
 /** The pending or completed request to the system's key store. There is only one at a time, since the system may ask
  * the user to unlock the store. */
-let systemAnswer: Promise<Found> | undefined
+let systemKeyRequest: Promise<Found> | undefined
 
 /** Returns the key from the system's key store. Returns "closed" if the store does not respond within 4 s, for example
  * because it waits until the user has unlocked it. */
 function systemKey(): Promise<Found> {
   // In tests and trials, which use another home directory, leave nothing in the user's own key store.
   if (userHomeOverride()) return Promise.resolve('none')
-  systemAnswer ??= askSystem().catch((error) => {
-    systemAnswer = undefined
+  systemKeyRequest ??= requestSystemKey().catch((error) => {
+    systemKeyRequest = undefined
     logMainEvent('debug', 'secrets', 'key_store_unavailable', { error })
     return 'closed'
   })
-  const tooLate = new Promise<Found>((done) => setTimeout(done, 4000, 'closed').unref())
-  return Promise.race([systemAnswer, tooLate])
+  const timeout = new Promise<Found>((done) => setTimeout(done, 4000, 'closed').unref())
+  return Promise.race([systemKeyRequest, timeout])
 }
 
 /** Waits for the key store, however long the user takes to unlock it. Resolves to true if the store has returned a
  * key. */
-export const systemKeyComes = async (): Promise<boolean> => typeof (await systemAnswer) === 'object'
+export const waitForSystemKey = async (): Promise<boolean> => typeof (await systemKeyRequest) === 'object'
 
-async function askSystem(): Promise<Found> {
+async function requestSystemKey(): Promise<Found> {
   const { AsyncEntry } = await import('@napi-rs/keyring')
   // Without this option, the package may store the key in the kernel's memory, where it is lost at a reboot.
   const options = { linux: { store: 'secret-service' as const } }
@@ -103,15 +103,15 @@ async function readFileKey(): Promise<Found> {
   }
 }
 
-let fileAnswer: Promise<Key> | undefined
+let fileKeyRequest: Promise<Key> | undefined
 
 /** Returns the key from the key file. Creates the file at the first use. Concurrent callers share one promise:
  * otherwise they would create two different keys. */
 function fileKey(): Promise<Key> {
-  fileAnswer ??= readOrCreateFileKey().finally(() => {
-    fileAnswer = undefined
+  fileKeyRequest ??= readOrCreateFileKey().finally(() => {
+    fileKeyRequest = undefined
   })
-  return fileAnswer
+  return fileKeyRequest
 }
 
 async function readOrCreateFileKey(): Promise<Key> {

@@ -6,7 +6,7 @@ import type { Handlers } from '../../bridge/contract.ts'
 import { codexPhaseRootPath, quillmereAgentUsersPath, quillmereAppDataPath } from './home.ts'
 import { logMainEvent } from './log.ts'
 import { rememberRedactionSecret } from './redaction.ts'
-import { open, seal, systemKeyComes } from './secret-store.ts'
+import { open, seal, waitForSystemKey } from './secret-store.ts'
 import { keepPrivateFile, retryTransient, writeFileSafely } from './write-file.ts'
 
 /** Stores the user's sign-in session encrypted in a file, and updates the copies of its token that agents use. Every
@@ -37,7 +37,7 @@ export const readSession = () => inOrder(stored)
 
 /** Waits until the user has unlocked the key store, then reads the session. Called if `readSession` returned null
  * because the store was locked. Other operations do not wait meanwhile, so the user can sign in. */
-export const readSessionLate = async () => ((await systemKeyComes()) ? readSession() : null)
+export const readSessionLate = async () => ((await waitForSystemKey()) ? readSession() : null)
 
 /** Stores a session. If `replaces` is a token, stores the session only in place of the one with that token, and
  * otherwise resolves to false. */

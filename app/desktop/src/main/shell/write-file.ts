@@ -15,19 +15,19 @@ const chain = createKeyedChain()
  * does not exit before `work` has finished. */
 export function inFileOrder<T>(path: string, work: () => Promise<T>): Promise<T> {
   const done = chain(resolve(path), work)
-  const forget = endOnQuit({ end: async () => void (await done), force: () => {}, isPatient: true })
+  const forget = endOnQuit({ end: async () => void (await done), force: () => {}, mustFinish: true })
   done.then(forget, forget)
   return done
 }
 
 /** Replaces a file atomically: readers find either the old content or the new, even after a crash. Creates missing
- * folders. The file has `mode` from the start. Set `outlivesCrash` to false for a file that nobody reads after a crash:
+ * folders. The file has `mode` from the start. Set `isDurable` to false for a file that nobody reads after a crash:
  * it is then not flushed to disk, which would slow down every other program that writes there. */
 export const writeFileSafely = (
   path: string,
   content: string | Uint8Array,
-  { mode = 0o666, outlivesCrash = true }: { mode?: number; outlivesCrash?: boolean } = {},
-): Promise<void> => inFileOrder(path, () => replaceFile(path, content, mode, outlivesCrash))
+  { mode = 0o666, isDurable = true }: { mode?: number; isDurable?: boolean } = {},
+): Promise<void> => inFileOrder(path, () => replaceFile(path, content, mode, isDurable))
 
 /** Writes a file that only the user can read. Keeps the content if it already begins with `text`, because agents append
  * lines to their settings files. Every agent turn waits for this function, so it reads the file synchronously, which is
@@ -43,19 +43,19 @@ export async function replaceFile(
   path: string,
   content: string | Uint8Array,
   mode = 0o666,
-  outlivesCrash = true,
+  isDurable = true,
 ): Promise<void> {
   const name = `${process.pid}.${randomUUID()}.tmp`
   // Synchronous, because an asynchronous call would take longer and the folders nearly always exist.
   mkdirSync(dirname(path), { recursive: true })
   mkdirSync(quillmereUnfinishedPath(), { recursive: true })
   try {
-    await writeBy(join(quillmereUnfinishedPath(), name), path, content, mode, outlivesCrash)
+    await writeBy(join(quillmereUnfinishedPath(), name), path, content, mode, isDurable)
   } catch (error) {
     // Write the temporary file next to the file: the file is on another disk than the application's data folder, and
     // renaming works only within a disk.
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
-    await writeBy(`${path}.${name}`, path, content, mode, outlivesCrash)
+    await writeBy(`${path}.${name}`, path, content, mode, isDurable)
   }
 }
 
@@ -64,13 +64,13 @@ async function writeBy(
   path: string,
   content: string | Uint8Array,
   mode: number,
-  outlivesCrash: boolean,
+  isDurable: boolean,
 ) {
   try {
     const file = await retryTransient(() => open(temporary, 'wx', mode))
     try {
       await file.writeFile(content)
-      if (outlivesCrash) await file.sync()
+      if (isDurable) await file.sync()
     } finally {
       await file.close()
     }

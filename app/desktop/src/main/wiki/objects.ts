@@ -13,7 +13,7 @@ interface GitObject {
   content: Buffer
 }
 
-interface Questions {
+interface ObjectProcess {
   ask(name: string): Promise<GitObject | undefined>
   end(): void
 }
@@ -35,20 +35,23 @@ export async function openObjects(cachePath: string, prepare: () => Promise<void
 }
 
 function startReading(cachePath: string): CacheObjects {
-  const [finder, reader] = [startQuestions(cachePath, '--batch-check'), startQuestions(cachePath, '--batch')]
+  const [finder, reader] = [
+    startObjectProcess(cachePath, '--batch-check'),
+    startObjectProcess(cachePath, '--batch'),
+  ]
   let timer: NodeJS.Timeout | undefined
-  let asked = 0
+  let pending = 0
   /** Sends a request to one of the two processes. Both exit after a second without requests. */
-  async function ask(questions: Questions, name: string): Promise<GitObject | undefined> {
+  async function ask(process: ObjectProcess, name: string): Promise<GitObject | undefined> {
     clearTimeout(timer)
-    asked++
+    pending++
     try {
-      return await questions.ask(name)
+      return await process.ask(name)
     } catch (error) {
       if (open.get(cachePath) === objects) open.delete(cachePath)
       throw error
     } finally {
-      if (--asked === 0) timer = setTimeout(end, IDLE_MS).unref()
+      if (--pending === 0) timer = setTimeout(end, IDLE_MS).unref()
     }
   }
   function end(): void {
@@ -75,7 +78,7 @@ function startReading(cachePath: string): CacheObjects {
 
 /** Starts a Git process that reads objects. For each line with a name or an id, it prints "<id> <type> <size>" and, in
  * the mode `--batch`, the content. */
-function startQuestions(cachePath: string, mode: '--batch-check' | '--batch'): Questions {
+function startObjectProcess(cachePath: string, mode: '--batch-check' | '--batch'): ObjectProcess {
   const { stdin, stdout, exited } = launch('git', ['--git-dir', cachePath, 'cat-file', mode], {
     cwd: dirname(cachePath),
     env: workspaceProcessEnv(),
@@ -85,37 +88,37 @@ function startQuestions(cachePath: string, mode: '--batch-check' | '--batch'): Q
 
   /** Parses the first response in the received data. If it is incomplete, returns the number of bytes that must have
    * arrived before the next attempt. */
-  function takeAnswer(arrived: Buffer): { rest: Buffer } | { needs: number } {
-    const lineEnd = arrived.indexOf(10)
-    if (lineEnd < 0) return { needs: arrived.length + 1 }
+  function parseResponse(received: Buffer): { rest: Buffer } | { needs: number } {
+    const lineEnd = received.indexOf(10)
+    if (lineEnd < 0) return { needs: received.length + 1 }
     const [, id, type = '', size] =
-      /^([\da-f]{40,64}) (\w+) (\d+)$/.exec(arrived.toString('utf8', 0, lineEnd)) ?? []
+      /^([\da-f]{40,64}) (\w+) (\d+)$/.exec(received.toString('utf8', 0, lineEnd)) ?? []
     const start = lineEnd + 1
     const hasContent = id !== undefined && mode === '--batch'
     const end = start + (hasContent ? Number(size) : 0)
     // The content is followed by a line break.
     const next = end + (hasContent ? 1 : 0)
-    if (arrived.length < next) return { needs: next }
-    const object = id ? { id, type, size: Number(size), content: arrived.subarray(start, end) } : undefined
+    if (received.length < next) return { needs: next }
+    const object = id ? { id, type, size: Number(size), content: received.subarray(start, end) } : undefined
     waiting.shift()?.resolve(object)
-    return { rest: arrived.subarray(next) }
+    return { rest: received.subarray(next) }
   }
   let parts: Buffer[] = []
-  let needed = 1
+  let neededBytes = 1
   stdout.on('data', (chunk: Buffer) => {
     parts.push(chunk)
     // Join the received chunks only when a response is complete. Joining them at every chunk would be slow for a large
     // file.
-    if (parts.reduce((sum, { length }) => sum + length, 0) < needed) return
-    let arrived: Buffer = Buffer.concat(parts)
-    for (let taken = takeAnswer(arrived); ; taken = takeAnswer(arrived)) {
+    if (parts.reduce((sum, { length }) => sum + length, 0) < neededBytes) return
+    let received: Buffer = Buffer.concat(parts)
+    for (let taken = parseResponse(received); ; taken = parseResponse(received)) {
       if ('needs' in taken) {
-        needed = taken.needs
+        neededBytes = taken.needs
         break
       }
-      arrived = taken.rest
+      received = taken.rest
     }
-    parts = [arrived]
+    parts = [received]
   })
   const fail = (reason?: unknown) => {
     hasEnded = true

@@ -8,13 +8,13 @@ import { promisify } from 'node:util'
 export const POLITE_END_MS = 3000
 const FORCED_END_MS = 1000
 
-interface Endable {
+interface ProcessHandle {
   isGone(): boolean
   send(signal: NodeJS.Signals): void
 }
 
 export interface ProcessTree {
-  program: Endable
+  program: ProcessHandle
   /** Finds the commands that an agent is running. Resolves to undefined if the agent has exited. On Windows, the result
    * is empty, because `program` includes the commands. */
   findCommands(): Promise<Commands | undefined>
@@ -23,52 +23,55 @@ export interface ProcessTree {
 /** Processes that belong to the commands which an agent is running. */
 interface Commands {
   /** Processes inside a sandbox. */
-  shutIn: Endable[]
+  sandboxed: ProcessHandle[]
   /** Programs that run the sandboxes, such as `bwrap`. */
-  keepers: Endable[]
-  others: Endable[]
+  sandboxRunners: ProcessHandle[]
+  others: ProcessHandle[]
 }
-export const noCommands: Commands = { shutIn: [], keepers: [], others: [] }
+export const noCommands: Commands = { sandboxed: [], sandboxRunners: [], others: [] }
 
-export async function endPolitely(part: Endable): Promise<void> {
+export async function endGracefully(part: ProcessHandle): Promise<void> {
   part.send('SIGTERM')
-  await waitUntilGone(part, POLITE_END_MS)
+  await waitForExit(part, POLITE_END_MS)
   part.send('SIGKILL')
-  await waitUntilGone(part, FORCED_END_MS)
+  await waitForExit(part, FORCED_END_MS)
 }
 
 /** Ends the commands that an agent is running, and gives their processes time to clean up. Pauses the agent and the
  * sandbox programs until the processes have exited. Otherwise, as soon as the shell of a command exits, its sandbox (or
  * Codex, if there is no sandbox) would kill the other processes of the command. */
-export async function endCommands({ shutIn, keepers, others }: Commands, agent: Endable): Promise<void> {
-  if ([shutIn, keepers, others].every(({ length }) => length === 0)) return
-  for (const holder of [agent, ...keepers]) holder.send('SIGSTOP')
-  await Promise.all(shutIn.map(endPolitely))
-  for (const keeper of keepers) keeper.send('SIGKILL')
-  await Promise.all(others.map(endPolitely))
+export async function endCommands(
+  { sandboxed, sandboxRunners, others }: Commands,
+  agent: ProcessHandle,
+): Promise<void> {
+  if ([sandboxed, sandboxRunners, others].every(({ length }) => length === 0)) return
+  for (const paused of [agent, ...sandboxRunners]) paused.send('SIGSTOP')
+  await Promise.all(sandboxed.map(endGracefully))
+  for (const runner of sandboxRunners) runner.send('SIGKILL')
+  await Promise.all(others.map(endGracefully))
   agent.send('SIGCONT')
 }
 
-async function waitUntilGone(part: Endable, limitMs: number): Promise<void> {
+async function waitForExit(part: ProcessHandle, limitMs: number): Promise<void> {
   const limit = Date.now() + limitMs
   for (let pause = 15; !part.isGone() && Date.now() < limit; pause = Math.min(pause * 2, 100))
     await new Promise((done) => setTimeout(done, pause))
 }
 
-/** Returns the process tree of a program on macOS and Linux. If `isAlone` is true, the tree contains only the
+/** Returns the process tree of a program on macOS and Linux. If `isSingle` is true, the tree contains only the
  * program itself, not its process group. */
-export const groupTree = (pid: number, isAlone: boolean): ProcessTree => ({
-  program: receiver(isAlone ? pid : -pid),
+export const groupTree = (pid: number, isSingle: boolean): ProcessTree => ({
+  program: handleOf(isSingle ? pid : -pid),
   findCommands: () => findCommands(pid),
 })
 
 /** Returns functions that check and signal a process, or a whole process group if the ID is negative. */
-function receiver(id: number): Endable {
+function handleOf(id: number): ProcessHandle {
   // After the process has exited, the system may give its ID to another process. So no signal may be sent from then
   // on.
   let gone = false
   const isGone = () => {
-    gone ||= !signalTo(id, 0) || onlyDeadLeft(id)
+    gone ||= !signalTo(id, 0) || hasOnlyZombies(id)
     return gone
   }
   return {
@@ -90,7 +93,7 @@ function signalTo(id: number, signal: NodeJS.Signals | 0): boolean {
 
 /** True if all processes have exited and only remain in the system's list (as zombies), because their parent has not
  * read their exit codes yet. In a container, that can take seconds. */
-function onlyDeadLeft(id: number): boolean {
+function hasOnlyZombies(id: number): boolean {
   if (process.platform !== 'linux') return false
   const processes = id > 0 ? [String(id)] : readdirSync('/proc').filter((name) => /^\d+$/.test(name))
   return !processes.some((name) => {
@@ -118,56 +121,56 @@ async function findCommands(agent: number): Promise<Commands | undefined> {
       parent: Number(parent),
       group: Number(group),
       leadsSession: state.includes('s'),
-      isDead: state.startsWith('Z'),
+      isZombie: state.startsWith('Z'),
     }),
   )
-  if (!all.some(({ pid, isDead }) => pid === agent && !isDead)) return undefined
-  const shutIn: number[] = []
-  const keepers: number[] = []
+  if (!all.some(({ pid, isZombie }) => pid === agent && !isZombie)) return undefined
+  const sandboxed: number[] = []
+  const sandboxRunners: number[] = []
   const groups = new Set<number>()
-  const addBelow = (above: number, kind: 'agent' | 'command' | 'sandbox') => {
+  const addDescendants = (parentPid: number, kind: 'agent' | 'command' | 'sandbox') => {
     for (const { pid, parent, group, leadsSession } of all) {
-      if (parent !== above) continue
-      if (group === agent) addBelow(pid, 'agent')
+      if (parent !== parentPid) continue
+      if (group === agent) addDescendants(pid, 'agent')
       else if (kind !== 'sandbox' && leadsSession !== (kind === 'agent')) continue
-      else if (keepsSandbox(pid)) {
-        keepers.push(pid)
-        addBelow(pid, 'sandbox')
+      else if (isSandboxProgram(pid)) {
+        sandboxRunners.push(pid)
+        addDescendants(pid, 'sandbox')
       } else if (kind === 'sandbox') {
-        shutIn.push(pid)
-        addBelow(pid, 'sandbox')
+        sandboxed.push(pid)
+        addDescendants(pid, 'sandbox')
       } else {
         groups.add(group)
-        addBelow(pid, 'command')
+        addDescendants(pid, 'command')
       }
     }
   }
-  addBelow(agent, 'agent')
+  addDescendants(agent, 'agent')
   return {
-    shutIn: shutIn.map(receiver),
-    keepers: keepers.map(receiver),
-    others: [...groups].map((group) => receiver(-group)),
+    sandboxed: sandboxed.map(handleOf),
+    sandboxRunners: sandboxRunners.map(handleOf),
+    others: [...groups].map((group) => handleOf(-group)),
   }
 }
 
 /** True if Codex uses a process to run a command in a sandbox on Linux. Checks the command line, because `ps` shows
  * some of these programs under other names. */
-const keepsSandbox = (pid: number): boolean =>
+const isSandboxProgram = (pid: number): boolean =>
   /^(?:[^\0]*\/)?(?:bwrap|codex-linux-sandbox)\0/.test(readProcess(pid, 'cmdline'))
 
 /** Environment variable that an agent and all its commands have. It identifies them even after their parent processes
  * have exited. */
-export const agentMark = 'QUILLMERE_AGENT_PROCESS'
+export const agentMarkVariable = 'QUILLMERE_AGENT_PROCESS'
 
 /** Kills sandboxes that an agent has left behind, and returns whether there were any. An agent leaves a sandbox
  * behind if it exits while the sandbox is starting. The sandbox would run its command for ever. */
-export function killLostSandboxes(mark: string): boolean {
+export function killOrphanedSandboxes(mark: string): boolean {
   if (process.platform !== 'linux') return false
   const lost = readdirSync('/proc').filter(
     (name) =>
       /^\d+$/.test(name) &&
       readProcess(name, 'cmdline').includes('codex-linux-sandbox\0') &&
-      readProcess(name, 'environ').includes(`${agentMark}=${mark}\0`),
+      readProcess(name, 'environ').includes(`${agentMarkVariable}=${mark}\0`),
   )
   for (const pid of lost) signalTo(Number(pid), 'SIGKILL')
   return lost.length > 0

@@ -8,16 +8,16 @@ import spawn from 'cross-spawn'
 import { logMainEvent } from '../shell/log.ts'
 import { readableText } from './files/readable-text.ts'
 import {
-  agentMark,
+  agentMarkVariable,
   endCommands,
-  endPolitely,
+  endGracefully,
   groupTree,
-  killLostSandboxes,
+  killOrphanedSandboxes,
   noCommands,
   POLITE_END_MS,
   type ProcessTree,
 } from './process-tree.ts'
-import { holdTree } from './windows-tree.ts'
+import { trackTree } from './windows-tree.ts'
 
 /** Time without new output after which the output of an exited program counts as complete. The program's pipes may
  * never close: a daemon that it has started can keep them open. */
@@ -63,7 +63,7 @@ export interface LiveProcess {
   exited: Promise<Exit>
   /** Records the commands that an agent is running now: once the agent has exited, they cannot be found. Resolves to
    * true if there may be more to record later. */
-  note(): Promise<boolean>
+  recordCommands(): Promise<boolean>
   /** Asks the program to exit, together with its process group, and kills what is left after a few seconds. If the
    * program is an agent, the commands that it is running are ended first, in the same way. Resolves when all have
    * exited. */
@@ -83,7 +83,9 @@ export function start(command: string, args: readonly string[], options: StartOp
 /** Like `start`, but the output is bytes instead of text. */
 export function launch(command: string, args: readonly string[], options: StartOptions): LiveProcess {
   const mark = options.isAgent && randomUUID()
-  const env = mark ? { ...(options.env ?? process.env), [agentMark]: mark } : (options.env ?? process.env)
+  const env = mark
+    ? { ...(options.env ?? process.env), [agentMarkVariable]: mark }
+    : (options.env ?? process.env)
   let child: ReturnType<typeof spawn>
   try {
     child = spawn(windows ? programPath(command, env) : command, args, {
@@ -97,7 +99,7 @@ export function launch(command: string, args: readonly string[], options: StartO
     })
   } catch (error) {
     // If an argument is too long or contains a NUL character, `spawn` throws instead of emitting an event.
-    return neverStarted(error)
+    return failedProcess(error)
   }
   const stdin = child.stdin ?? closedStream()
   const stdout = child.stdout ?? closedStream()
@@ -110,19 +112,19 @@ export function launch(command: string, args: readonly string[], options: StartO
       if (child.pid === undefined) reject(startError(error, options.cwd))
     })
     child.once('close', (code, signal) => resolve({ code, signal }))
-    child.once('exit', (code, signal) => whenQuiet([stdout, stderr], () => resolve({ code, signal })))
+    child.once('exit', (code, signal) => onceSilent([stdout, stderr], () => resolve({ code, signal })))
   })
   exited.catch(() => {})
 
   const { pid } = child
-  if (pid === undefined) return { pid, stdin, stdout, stderr, exited, ...nothingToEnd }
-  const { program, findCommands } = treeOf(pid, options)
+  if (pid === undefined) return { pid, stdin, stdout, stderr, exited, ...noProcess }
+  const { program, findCommands } = processTreeOf(pid, options)
   child.once('exit', program.isGone)
   let commands = noCommands
-  let isNoted = false
-  const note = async () => {
-    const found = isNoted ? undefined : await findCommands()
-    if (found && !isNoted) commands = found
+  let isRecorded = false
+  const recordCommands = async () => {
+    const found = isRecorded ? undefined : await findCommands()
+    if (found && !isRecorded) commands = found
     return found !== undefined
   }
   let ending: Promise<void> | undefined
@@ -132,29 +134,29 @@ export function launch(command: string, args: readonly string[], options: StartO
     stdout,
     stderr,
     exited,
-    note,
+    recordCommands,
     end({ stop, ask } = {}) {
       ending ??= (async () => {
-        if (options.isAgent) await note()
-        isNoted = true
+        if (options.isAgent) await recordCommands()
+        isRecorded = true
         await stop?.()
         await endCommands(commands, program)
         ask?.()
         if (ask) await Promise.race([exited, pause(POLITE_END_MS, undefined, { ref: false })])
-        await endPolitely(program)
-        for (let tries = 0; mark && tries < 50 && killLostSandboxes(mark); tries++) await pause(20)
+        await endGracefully(program)
+        for (let tries = 0; mark && tries < 50 && killOrphanedSandboxes(mark); tries++) await pause(20)
       })()
       return ending
     },
     kill() {
       for (const one of [program, ...Object.values(commands).flat()]) one.send('SIGKILL')
-      if (mark) killLostSandboxes(mark)
+      if (mark) killOrphanedSandboxes(mark)
     },
   }
 }
 
-const nothingToEnd = {
-  note: async () => false,
+const noProcess = {
+  recordCommands: async () => false,
   end: async () => {},
   kill: () => {},
 }
@@ -167,7 +169,7 @@ function closedStream(): PassThrough {
   return stream
 }
 
-function neverStarted(error: unknown): LiveProcess {
+function failedProcess(error: unknown): LiveProcess {
   const exited = Promise.reject(error)
   exited.catch(() => {})
   return {
@@ -176,7 +178,7 @@ function neverStarted(error: unknown): LiveProcess {
     stdout: closedStream(),
     stderr: closedStream(),
     exited,
-    ...nothingToEnd,
+    ...noProcess,
   }
 }
 
@@ -188,33 +190,33 @@ function startError(error: NodeJS.ErrnoException, cwd: string | undefined): Erro
 }
 
 /** Calls `done` when the streams have delivered no data for a while. */
-function whenQuiet(streams: Readable[], done: () => void): void {
-  let heard = false
-  const hear = () => {
-    heard = true
+function onceSilent(streams: Readable[], done: () => void): void {
+  let hasOutput = false
+  const noteOutput = () => {
+    hasOutput = true
   }
   const check = () =>
     // If the application was busy, the timer fires late, while output is waiting to be read. `setImmediate` lets Node
     // read that output first.
     setImmediate(() => {
-      if (heard) return wait()
-      for (const stream of streams) stream.off('data', hear)
+      if (hasOutput) return wait()
+      for (const stream of streams) stream.off('data', noteOutput)
       done()
     })
   const wait = () => {
-    heard = false
+    hasOutput = false
     setTimeout(check, QUIET_AFTER_EXIT_MS).unref()
   }
   // Listen only to streams that are being read. A "data" listener would start any other stream, whose first output
   // would then be lost.
-  for (const stream of streams) if (stream.readableFlowing) stream.on('data', hear)
+  for (const stream of streams) if (stream.readableFlowing) stream.on('data', noteOutput)
   wait()
 }
 
-function treeOf(pid: number, { alone = false, isAgent = false }: StartOptions): ProcessTree {
+function processTreeOf(pid: number, { alone = false, isAgent = false }: StartOptions): ProcessTree {
   if (!windows) return groupTree(pid, alone)
   try {
-    return holdTree(pid, isAgent)
+    return trackTree(pid, isAgent)
   } catch (error) {
     logMainEvent('warn', 'process', 'tree_not_held', { error })
     return groupTree(pid, true)
@@ -351,13 +353,13 @@ export async function outputOf(
   const collect = (chunks: Buffer[]) => (chunk: Buffer) => {
     size += chunk.length
     if (size <= MAX_OUTPUT_BYTES) chunks.push(chunk)
-    else stop(beyond('output', `${command} printed more than can be read.`))
+    else stop(limitError('output', `${command} printed more than can be read.`))
   }
   const printed = () => ({
     stdout: Buffer.concat(stdout).toString('utf8'),
     stderr: Buffer.concat(stderr).toString('utf8'),
   })
-  const beyond = (limit: Ending['limit'], message: string) =>
+  const limitError = (limit: Ending['limit'], message: string) =>
     new CommandError(message, { code: null, limit, ...printed() })
   const collectErrors = collect(stderr)
   const readProgress = onProgress && progressReader(onProgress)
@@ -381,7 +383,7 @@ export async function outputOf(
   const cancel = () => stop(abortError())
   for (const one of [signal, until]) one?.addEventListener('abort', cancel, { once: true })
   const forget = signal && remember(signal, running)
-  const timeOut = () => stop(beyond('time', `${command} timed out after ${timeoutMs}ms.`))
+  const timeOut = () => stop(limitError('time', `${command} timed out after ${timeoutMs}ms.`))
   const timer = timeoutMs === undefined ? undefined : setTimeout(timeOut, timeoutMs)
   try {
     const exit = await Promise.race([running.exited, stopped])
@@ -416,17 +418,17 @@ function progressReader(report: (line: string) => void): (chunk: Buffer) => void
 
 const withoutColours = (text: string) => text.replace(/\u001b\[[\d;]*m/g, '').trim()
 
-const runningUnder = new WeakMap<AbortSignal, Set<Running>>()
+const runningBySignal = new WeakMap<AbortSignal, Set<Running>>()
 
 function remember(signal: AbortSignal, child: Running): () => void {
-  const children = runningUnder.get(signal) ?? new Set()
-  runningUnder.set(signal, children.add(child))
+  const children = runningBySignal.get(signal) ?? new Set()
+  runningBySignal.set(signal, children.add(child))
   return () => children.delete(child)
 }
 
 /** Kills all programs that `run` has started with this signal and that are still running. */
 export function killRunning(signal: AbortSignal): void {
-  for (const child of runningUnder.get(signal) ?? []) child.kill()
+  for (const child of runningBySignal.get(signal) ?? []) child.kill()
 }
 
 export const abortError = () => Object.assign(new Error('Operation cancelled.'), { name: 'AbortError' })

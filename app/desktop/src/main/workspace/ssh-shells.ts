@@ -92,14 +92,14 @@ function sharingArgs(target: string, settings: string): string[] {
 /** Splits the output of a shell into the outputs of the scripts that it has run. Each output ends with the mark, the
  * exit code and a NUL character. The returned function passes the output of the next script to a listener, and resolves
  * to its exit code. */
-function inParts(stream: Readable, mark: string) {
+function splitByMark(stream: Readable, mark: string) {
   let onData = (_: Buffer) => {}
   let end = (_: number) => {}
   let held = Buffer.alloc(0)
   stream.on('data', (chunk: Buffer) => {
     const data = Buffer.concat([held, chunk])
     const found = data.indexOf(mark)
-    const start = found < 0 ? cutMark(data, mark) : found
+    const start = found < 0 ? indexOfMark(data, mark) : found
     const stop = found < 0 ? -1 : data.indexOf(0, start + mark.length)
     onData(data.subarray(0, start))
     held = stop < 0 ? data.subarray(start) : Buffer.alloc(0)
@@ -116,7 +116,7 @@ function inParts(stream: Readable, mark: string) {
 
 /** If the data ends in the middle of a mark, returns the index at which the mark begins. Otherwise returns the length
  * of the data. */
-function cutMark(data: Buffer, mark: string): number {
+function indexOfMark(data: Buffer, mark: string): number {
   const start = data.lastIndexOf(0)
   return start >= 0 && mark.startsWith(data.toString('latin1', start)) ? start : data.length
 }
@@ -192,8 +192,8 @@ class Shell {
     // program, which carries the connection that all shells share.
     this.#ssh = launch('ssh', args, { env, alone: true })
     const id = randomUUID()
-    this.#stdout = inParts(this.#ssh.stdout, `\0${id} `)
-    this.#stderr = inParts(this.#ssh.stderr, `\0${id} `)
+    this.#stdout = splitByMark(this.#ssh.stdout, `\0${id} `)
+    this.#stderr = splitByMark(this.#ssh.stderr, `\0${id} `)
     const mark = `printf '\\000${id} %s\\000'`
     this.#endPart = `${mark} "$?"; ${mark} 0 >&2`
     const close = () => {
@@ -208,12 +208,14 @@ class Shell {
   ask(output: OutputListener): Promise<number> {
     const number = ++this.#asked
     // A login file may have started zsh in place of `sh`. Make zsh behave like `sh`.
-    const asSh = '[ "$ZSH_VERSION" ] && emulate sh'
-    const say = () =>
-      this.#ssh.stdin.write(`\n${asSh}\n[ "$asked" = ${number} ] || { asked=${number}; ${this.#endPart}; }\n`)
-    const again = setInterval(say, 1000)
-    say()
-    return this.#answer(output).finally(() => clearInterval(again))
+    const emulateSh = '[ "$ZSH_VERSION" ] && emulate sh'
+    const sendRequest = () =>
+      this.#ssh.stdin.write(
+        `\n${emulateSh}\n[ "$asked" = ${number} ] || { asked=${number}; ${this.#endPart}; }\n`,
+      )
+    const retryTimer = setInterval(sendRequest, 1000)
+    sendRequest()
+    return this.#answer(output).finally(() => clearInterval(retryTimer))
   }
 
   /** Runs a script, and resolves to its exit code. */
@@ -302,7 +304,7 @@ function connectionTo(target: string): Connection {
   return connection
 }
 
-const hasWorked = ({ loginSeconds }: Connection) => loginSeconds !== undefined
+const hasConnected = ({ loginSeconds }: Connection) => loginSeconds !== undefined
 
 const isCurrent = (connection: Connection) => connections.get(connection.target) === connection
 
@@ -348,7 +350,7 @@ async function answer(connection: Connection, shell: Shell, seconds: number): Pr
 async function openShell(connection: Connection): Promise<Shell> {
   // The first shell opens the connection, and the others share it. So they wait for the first one, but three seconds at
   // most, in case it got stuck.
-  if (connection.first && !hasWorked(connection))
+  if (connection.first && !hasConnected(connection))
     await Promise.race([connection.first, pause(3000, undefined, { ref: false })])
   const open = async () => {
     const { args, env } = await connection.ssh
@@ -372,12 +374,12 @@ async function addShell(connection: Connection): Promise<void> {
       const shell = await openShell(connection)
       connection.opening--
       releaseShell(connection, shell)
-      return openNeeded(connection)
+      return openMissingShells(connection)
     } catch (error) {
       const isNeeded = connection.waiting.length >= connection.opening
       // Hosts refuse some connections while many are being opened, so wait and retry. Meanwhile, a running script may
       // end, and the waiting caller gets its shell.
-      if (isNeeded && hasWorked(connection) && isCurrent(connection) && tries < MAX_REFUSED) {
+      if (isNeeded && hasConnected(connection) && isCurrent(connection) && tries < MAX_REFUSED) {
         await pause(tries * 300 * (0.5 + Math.random()))
         continue
       }
@@ -387,7 +389,7 @@ async function addShell(connection: Connection): Promise<void> {
     }
 }
 
-function openNeeded(connection: Connection): void {
+function openMissingShells(connection: Connection): void {
   if (connection.opening < Math.min(connection.waiting.length, MAX_OPENING)) addShell(connection)
 }
 
@@ -396,13 +398,13 @@ function openNeeded(connection: Connection): void {
 const nextFreeShell = (connection: Connection) =>
   new Promise<Shell>((serve, fail) => {
     connection.waiting.push({ serve, fail })
-    openNeeded(connection)
+    openMissingShells(connection)
   })
 
 /** Returns a shell for the next script. It has responded a moment ago, so the script will reach the host. */
 async function acquireShell(target: string): Promise<{ connection: Connection; shell: Shell }> {
   const connection = connectionTo(target)
-  const isKnown = hasWorked(connection)
+  const isKnown = hasConnected(connection)
   try {
     let shell = connection.idle.pop()
     while (shell && !shell.isOpen) shell = connection.idle.pop()
@@ -428,18 +430,18 @@ function releaseShell(connection: Connection, shell: Shell): void {
 function markShellIdle(connection: Connection, shell: Shell): void {
   connection.idle.push(shell)
   const { lastOutputAt } = shell
-  const endUnused = () => {
+  const endIfUnused = () => {
     const index = connection.idle.indexOf(shell)
     if (index < 0 || shell.lastOutputAt !== lastOutputAt) return
     connection.idle.splice(index, 1)
     shell.end()
   }
-  setTimeout(endUnused, IDLE_MS).unref()
+  setTimeout(endIfUnused, IDLE_MS).unref()
 }
 
 /** Rejects unless the SSH host responds, or has responded a moment ago. If the user has changed their SSH settings for
  * the host, opens a new connection with them. */
-export async function reachHost(target: string): Promise<void> {
+export async function ensureHostReachable(target: string): Promise<void> {
   const known = connections.get(target)
   if (known) {
     const { env, settings } = await known.ssh
@@ -459,8 +461,8 @@ const hostsWithoutAnswer = new Set<string>()
  * login files may take long to set them, or never finish. So scripts wait for a limited time, and do not wait at all if
  * the files did not finish the last time. */
 function shellEnvironmentOf(connection: Connection): Promise<HostShellEnvironment> {
-  const patience = hostsWithoutAnswer.has(connection.target) ? 0 : hostTimeouts.shellEnvironment * 1000
-  connection.shellEnvironment ??= { until: Date.now() + patience, settings: askHostShell(connection) }
+  const maxWaitMs = hostsWithoutAnswer.has(connection.target) ? 0 : hostTimeouts.shellEnvironment * 1000
+  connection.shellEnvironment ??= { until: Date.now() + maxWaitMs, settings: askHostShell(connection) }
   const { until, settings } = connection.shellEnvironment
   return Promise.race([settings, pause(Math.max(until - Date.now(), 0), noEnvironment, { ref: false })])
 }

@@ -9,7 +9,7 @@ import {
   outputOf,
 } from './process.ts'
 import { shellQuoteForRemoteCommand } from './shell-quote.ts'
-import { reachHost, SSH_FAILED, startOnHost, unresponsiveHostError } from './ssh-shells.ts'
+import { ensureHostReachable, SSH_FAILED, startOnHost, unresponsiveHostError } from './ssh-shells.ts'
 
 /** True if the connection to an SSH host failed before the result of a command arrived. The command may have run or
  * not. */
@@ -108,7 +108,7 @@ export function formatSshError(error: unknown): string {
 
 export async function testRemoteSsh({ target }: { target: string }): Promise<RemoteSshTest> {
   try {
-    const exited = reachHost(checkedSshTarget(target)).then(() => ({ code: 0, signal: null }))
+    const exited = ensureHostReachable(checkedSshTarget(target)).then(() => ({ code: 0, signal: null }))
     const running = { exited, end: async () => {}, kill: () => {} }
     await outputOf(['ssh'], { timeoutMs: 8000 }, () => running).catch(throwIfUnresponsive)
     return { ok: true }

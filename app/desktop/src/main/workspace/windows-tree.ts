@@ -41,17 +41,17 @@ type Kernel = ReturnType<typeof loadKernel>
 
 /** A process with an open handle. As long as the handle is open, Windows does not give the process ID to another
  * process. */
-interface Held {
+interface TrackedProcess {
   handle: unknown
-  born: bigint
+  createdAt: bigint
 }
 
-function hold({ openProcess, timesOf }: Kernel, pid: number): Held | undefined {
+function openTracked({ openProcess, timesOf }: Kernel, pid: number): TrackedProcess | undefined {
   const handle = openProcess(PROCESS_ACCESS, false, pid)
   if (!handle) return undefined
-  const [born, ...others] = [8, 8, 8, 8].map((size) => Buffer.alloc(size))
-  timesOf(handle, born, ...others)
-  return { handle, born: born!.readBigUInt64LE() }
+  const [createdAt, ...others] = [8, 8, 8, 8].map((size) => Buffer.alloc(size))
+  timesOf(handle, createdAt, ...others)
+  return { handle, createdAt: createdAt!.readBigUInt64LE() }
 }
 
 function listProcesses({ takeList, firstOf, nextOf, close }: Kernel): { pid: number; parent: number }[] {
@@ -69,14 +69,14 @@ function listProcesses({ takeList, firstOf, nextOf, close }: Kernel): { pid: num
 }
 
 /** Returns the process tree of a program. Call this right after the program was started. */
-export function holdTree(pid: number, isAgent: boolean): ProcessTree {
+export function trackTree(pid: number, isAgent: boolean): ProcessTree {
   kernel ??= loadKernel()
   const all = kernel
-  const held = new Map<number, Held>()
-  const isRunning = ({ handle }: Held) => all.waitFor(handle, 0) !== 0
-  const letGo = (pid: number, { handle }: Held) => {
+  const tracked = new Map<number, TrackedProcess>()
+  const isRunning = ({ handle }: TrackedProcess) => all.waitFor(handle, 0) !== 0
+  const release = (pid: number, { handle }: TrackedProcess) => {
     all.close(handle)
-    held.delete(pid)
+    tracked.delete(pid)
   }
 
   const job = all.createJob(null, null)
@@ -85,31 +85,31 @@ export function holdTree(pid: number, isAgent: boolean): ProcessTree {
     limits.writeUInt32LE(flags, JOB_LIMITS.flagsAt)
     all.setJob(job, JOB_LIMITS.kind, limits, limits.length)
   }
-  const program = hold(all, pid)
+  const program = openTracked(all, pid)
   if (program) {
-    held.set(pid, program)
+    tracked.set(pid, program)
     limitJob(JOB_LIMITS.killOnClose)
     if (!isAgent) all.addToJob(job, program.handle)
   }
 
   /** Finds new child processes of those that are known, and opens a handle for each. Returns true if there were any. */
-  const look = (): boolean => {
-    const before = held.size
+  const findChildren = (): boolean => {
+    const before = tracked.size
     const found = before > 0 ? listProcesses(all) : []
-    for (let known = -1; known < held.size; ) {
-      known = held.size
+    for (let known = -1; known < tracked.size; ) {
+      known = tracked.size
       for (const { pid, parent } of found) {
-        const above = held.get(parent)
-        const one = above && !held.has(pid) && hold(all, pid)
+        const trackedParent = tracked.get(parent)
+        const one = trackedParent && !tracked.has(pid) && openTracked(all, pid)
         if (!one) continue
-        held.set(pid, one)
+        tracked.set(pid, one)
         // The parent may have exited, and another program may have its ID now. That program is younger than the child,
         // so leave the child out.
-        if (one.born < above.born) letGo(pid, one)
+        if (one.createdAt < trackedParent.createdAt) release(pid, one)
         else if (isAgent) all.addToJob(job, one.handle)
       }
     }
-    return held.size > before
+    return tracked.size > before
   }
 
   let isFree = false
@@ -122,26 +122,27 @@ export function holdTree(pid: number, isAgent: boolean): ProcessTree {
   return {
     program: {
       isGone() {
-        if ([...held.values()].some(isRunning)) return false
-        for (const [pid, one] of held) letGo(pid, one)
+        if ([...tracked.values()].some(isRunning)) return false
+        for (const [pid, one] of tracked) release(pid, one)
         freeJob()
         return true
       },
       send() {
-        look()
-        do for (const { handle } of held.values()) all.endProcess(handle, 1)
-        while (look())
+        findChildren()
+        do for (const { handle } of tracked.values()) all.endProcess(handle, 1)
+        while (findChildren())
         freeJob()
       },
     },
     async findCommands() {
-      // While the program is running, forget all processes except the program itself, and search again. `look` does
-      // not find processes whose parent has exited: those were left behind by a finished command and are independent.
-      const root = held.get(pid)
-      const isKept = root && isRunning(root) ? (one: Held) => one === root : isRunning
-      for (const [pid, one] of held) if (!isKept(one)) letGo(pid, one)
-      look()
-      return held.size > 0 ? noCommands : undefined
+      // While the program is running, forget all processes except the program itself, and search again. `findChildren`
+      // does not find processes whose parent has exited: those were left behind by a finished command and are
+      // independent.
+      const root = tracked.get(pid)
+      const isKept = root && isRunning(root) ? (one: TrackedProcess) => one === root : isRunning
+      for (const [pid, one] of tracked) if (!isKept(one)) release(pid, one)
+      findChildren()
+      return tracked.size > 0 ? noCommands : undefined
     },
   }
 }

@@ -53,11 +53,11 @@ export function followActiveTask(app: AppStore, refresh: SelectionRefresh): void
 
   /** Refreshes the Git status when the user returns to the window: they may have changed the worktree in another
    * program. */
-  function lookAgain(): void {
+  function refreshGitInfo(): void {
     if (binding()) void app.refreshTaskGitInfo(tasks.active())
   }
-  window.addEventListener('focus', lookAgain)
-  onCleanup(() => window.removeEventListener('focus', lookAgain))
+  window.addEventListener('focus', refreshGitInfo)
+  onCleanup(() => window.removeEventListener('focus', refreshGitInfo))
 
   /** Loads all older messages from disk when the user presses Ctrl+F or Cmd+F: the browser's search only finds text
    * that is on the page. */

@@ -71,7 +71,7 @@ export function createAppActions(app: AppStore) {
     quickMessages.readAgain()
   }
   createEffect(on(cloudReturns, readAgain, { defer: true }))
-  refreshWhileVisible(app.balance.lookAgain)
+  refreshWhileVisible(app.balance.refreshQuietly)
 
   return {
     prompts: { ...prompts, ...messageSync },

@@ -14,7 +14,7 @@ import { createUpdates } from './updates.ts'
 
 /** Root component of the application for one signed-in user. Created at each sign-in and destroyed at the
  * sign-out. */
-export function App(props: { session: AuthSession; onSignOut: (sentAway?: string) => void }) {
+export function App(props: { session: AuthSession; onSignOut: (signedOutEmail?: string) => void }) {
   const page = createAppStore(props.session)
   const { session } = page
   const actions = createAppActions(page)

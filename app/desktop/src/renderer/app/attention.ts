@@ -23,16 +23,16 @@ export function createAttention(app: AppStore) {
     if (taskId === app.activeTaskId()) return isWindowFocused()
     const task = tasks.find(taskId)
     if (task) return task.ownerUserId !== session.userId || !isOpenTaskStatus(task.status)
-    if (projects.lacks(projectId)) return true
+    if (projects.isCertainlyMissing(projectId)) return true
     if (projectId !== projects.activeId()) return false
     const isListed = workflowId === app.activeWorkflowId() && tasks.statusFilter() === 'all'
-    return workflows.lacks(workflowId) || (isListed && tasks.lacks(taskId))
+    return workflows.isCertainlyMissing(workflowId) || (isListed && tasks.isCertainlyMissing(taskId))
   }
   const notices = createMemo(() => Object.values(reviewNotices.all()))
   createEffect(() => {
-    const over = notices().filter(isOver)
+    const outdated = notices().filter(isOver)
     batch(() => {
-      for (const { taskId } of over) reviewNotices.clear(taskId)
+      for (const { taskId } of outdated) reviewNotices.clear(taskId)
     })
   })
 

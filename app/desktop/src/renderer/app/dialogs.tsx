@@ -33,7 +33,7 @@ export function Dialogs(props: { app: AppStore; actions: AppActions; session: Au
         initialSection={dialogs.settings()}
         session={props.session}
         modelRegistry={models.agentRuntimeRegistry()}
-        onBillingSummaryUpdated={balance.takeOver}
+        onBillingSummaryUpdated={balance.applySummary}
         onSessionUpdated={session.setAuthSession}
         onCustomModelsChanged={models.setCustomModelItems}
         onClose={() => {

@@ -86,7 +86,7 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
     const { quickMessages: chats } = next!
     await vi.waitUntil(chats.isLoaded)
     if (!chats.activeConversationId()) chats.startNewConversation()
-    await chats.catchUp()
+    await chats.syncOpenChat()
   }
   async function signIn(next: Person): Promise<void> {
     user = next
@@ -101,7 +101,7 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
       late.delete(prompt)
     }
   }
-  const deeds = {
+  const actions = {
     write() {
       if (!work) return
       const place = oneOf(placesOf(user))
@@ -124,7 +124,7 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
       if (!work) return
       const place = oneOf(placesOf(user))
       // In half of the cases, the agent starts its own turn while a prompt is being sent.
-      if (below(2) === 0) deeds.send(place)
+      if (below(2) === 0) actions.send(place)
       const text = `${user.name}#${++count}`
       user.reports.push({ text, place })
       agents.begin(place === CHAT ? work.quickMessages.activeConversationId() : place, text)
@@ -171,13 +171,13 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
   for (let step = 0; step < steps; step++) {
     const name = oneOf(names)
     story.push(`${name} (${user.name}${work ? '' : ', signed out'})`)
-    await deeds[name]()
+    await actions[name]()
     await pause(below(3) * below(300))
   }
 
   const faults: string[] = []
   for (const person of people) {
-    deeds['sign out']()
+    actions['sign out']()
     await signIn(person)
     story.push(`${person.name} looks`)
     const { page, quickMessages } = work!
@@ -185,7 +185,7 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
     const isIdle = () =>
       !quickMessages.isSending() && person.tasks.every(({ id }) => !page.isTaskTurnRunningForTask(id))
     while (isRunning() || !isIdle()) {
-      await deeds.answer()
+      await actions.answer()
       await pause(10)
     }
     for (const place of placesOf(person)) {

@@ -97,8 +97,8 @@ test('what a firewall minds in one message does not hold up the others', async (
     (await callApi<{ items: { body: string }[] }>(ada.session.token, 'GET', path))!.items.map(
       ({ body }) => body,
     )
-  Object.assign(kit.cloud.quirks, { mindsCode: true })
-  onTestFinished(() => void Object.assign(kit.cloud.quirks, { mindsCode: false }))
+  Object.assign(kit.cloud.quirks, { blocksScripts: true })
+  onTestFinished(() => void Object.assign(kit.cloud.quirks, { blocksScripts: false }))
   const texts = ['One', '<script>Two</script>', 'Three', '<script>Four</script>', 'Five']
   for (const text of texts) prompts.appendWorkspaceSetupMessage(id, text)
   await vi.waitUntil(async () => (await inCloud()).length === 3, slow)

@@ -25,7 +25,7 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
   const branchSyncs = new Map<string, string>()
   /** IDs of the tasks whose branch could not be sent to the cloud. The branch is sent again when the task's Git status
    * is refreshed. */
-  const untold = new Set<string>()
+  const unsyncedTasks = new Set<string>()
 
   const gitContext = (task: Task, binding = workspaceBindings.bindingForTask(task.id)) => ({
     task,
@@ -51,7 +51,7 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
       const setupStatus = isLost && current.setupStatus === 'ready' ? 'broken' : current.setupStatus
       if (current.workingBranch !== workingBranch || current.setupStatus !== setupStatus)
         keep({ ...current, workingBranch, setupStatus, updatedAt: new Date().toISOString() }, task)
-      else if (untold.has(task.id)) void syncTaskWorkingBranch(task, workingBranch)
+      else if (unsyncedTasks.has(task.id)) void syncTaskWorkingBranch(task, workingBranch)
     }
   }
 
@@ -71,9 +71,9 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
     branchSyncs.set(task.id, branch)
     try {
       await tasks.syncBranch(task, branch)
-      untold.delete(task.id)
+      unsyncedTasks.delete(task.id)
     } catch (error) {
-      untold.add(task.id)
+      unsyncedTasks.add(task.id)
       logRendererEvent('warn', 'workspace', 'task_branch_sync_failed', {
         taskId: task.id,
         branch,

@@ -8,7 +8,7 @@ import { callApi } from './records.ts'
 /** Key in the browser's local storage under which older versions stored the session, including its token in plain
  * text. */
 const AUTH_STORAGE_KEY = 'quillmere.auth.session'
-const LOGOUT_AGAIN_MS = 10_000
+const LOGOUT_RETRY_MS = 10_000
 
 /** Tokens of the sessions that the user has ended since the page was loaded. If a password change replaces one of these
  * sessions, the new session must not be stored: otherwise, the user would be signed in again at the next start. */
@@ -114,12 +114,12 @@ export async function logout(token: string): Promise<void> {
   try {
     await clearStoredAuthSession(token)
   } finally {
-    while (!(await endInCloud(token))) await sleep(LOGOUT_AGAIN_MS)
+    while (!(await endCloudSession(token))) await sleep(LOGOUT_RETRY_MS)
   }
 }
 
 /** Ends the session in the cloud. Returns false if the cloud was unreachable. */
-async function endInCloud(token: string): Promise<boolean> {
+async function endCloudSession(token: string): Promise<boolean> {
   try {
     await callApi(token, 'POST', '/auth/logout')
     return true

@@ -133,7 +133,7 @@ test('who comes back finds the open record in its place, for one page of the lis
   const sizes = new Set<number>()
   for (let times = 0; times < 3; times++) {
     const answer = kit.cloud.hold('GET /projects/*/workflows/*')
-    const looked = list.lookAgain()
+    const looked = list.refreshQuietly()
     await answer.arrived
     sizes.add(list.items().length)
     answer.release()

@@ -29,14 +29,14 @@ export function createChosenList<Item extends ListRecord>(
 ) {
   const { recall = () => '', remember = () => {}, forget = () => {} } = options
   const { fetchOne, fallback = () => undefined } = options
-  const list = createPagedList<Item>({ ...options, complete: lookForWanted })
+  const list = createPagedList<Item>({ ...options, complete: loadMissingRecord })
   /** The ID of the record that the user has chosen, and the record as it was last loaded. */
   const [choice, setChoice] = createSignal<Open<Item> & { source: unknown }>()
   const choose = (id: string, record?: Item) => void setChoice({ source: list.source(), id, record })
 
   const open = createMemo<Open<Item>>(
     () => {
-      const chosen = list.here(choice())
+      const chosen = list.ofCurrentList(choice())
       const id = chosen?.id ?? recall()
       const record = list.find(id) ?? chosen?.record
       if (record || chosen?.id) return { id, record }
@@ -61,14 +61,14 @@ export function createChosenList<Item extends ListRecord>(
 
   /** If the first part of the list, which was just loaded, lacks the record that should be open, loads that
    * record. */
-  async function lookForWanted(page: readonly Item[], stillCounts: () => boolean): Promise<void> {
-    const { id, record } = list.here(choice()) ?? { id: recall() }
+  async function loadMissingRecord(page: readonly Item[], isCurrent: () => boolean): Promise<void> {
+    const { id, record } = list.ofCurrentList(choice()) ?? { id: recall() }
     // Stop if the loaded part of the list contains the record, or if the record is known and only hidden by the
     // search.
     if (!id || page.some((item) => item.id === id) || (record && list.query().trim())) return
     try {
       const found = await fetchOne(id)
-      if (!stillCounts()) return
+      if (!isCurrent()) return
       batch(() => {
         list.put(found)
         if (!activeId() || activeId() === id) choose(id, found)
@@ -76,7 +76,7 @@ export function createChosenList<Item extends ListRecord>(
     } catch (error) {
       // Forget the record only if it was deleted or the user has lost access to it. After any other error, it is
       // loaded again the next time.
-      if (stillCounts() && error instanceof ApiRequestError && [403, 404].includes(error.status)) drop(id)
+      if (isCurrent() && error instanceof ApiRequestError && [403, 404].includes(error.status)) drop(id)
     }
   }
 

@@ -71,9 +71,9 @@ export const isRejectedByProxy = (error: unknown): boolean =>
   error instanceof CloudUnreachableError &&
   error.cause instanceof Response &&
   error.cause.status < 500 &&
-  !isBadTime(error.cause.status)
+  !isTemporaryStatus(error.cause.status)
 
-const isBadTime = (status: number): boolean => [408, 429].includes(status)
+const isTemporaryStatus = (status: number): boolean => [408, 429].includes(status)
 
 /** True if the requested record does not exist. It was deleted on another machine, or the user has lost access to
  * it. */
@@ -107,16 +107,16 @@ const RETURN_COOLDOWN_MS = 30_000
 let returnsFrom = Number.POSITIVE_INFINITY
 let returnedAt = Number.NEGATIVE_INFINITY
 
-const awaitReturn = (since: number): void => {
+const expectReturn = (since: number): void => {
   returnsFrom = Math.min(returnsFrom, since + RETURN_COOLDOWN_MS)
 }
 
 /** Returns the error for a request that did not reach the cloud. Its message replaces the browser's, which users
  * would not understand. */
-function notReached(cause: unknown): CloudUnreachableError {
+function unreachableError(cause: unknown): CloudUnreachableError {
   // The outage ends at the earliest `RETURN_COOLDOWN_MS` after the end of the previous outage. That time has mostly
   // passed already, so the next successful response ends it.
-  awaitReturn(returnedAt)
+  expectReturn(returnedAt)
   return new CloudUnreachableError(unreachable[currentLanguage()], cause)
 }
 
@@ -135,11 +135,11 @@ export const joinApiUrl = (baseUrl: string, path: string): string =>
 
 /** Time in milliseconds within which a repeated request is not logged if it succeeds. Timers send the same requests
  * every few seconds or minutes, which would fill the log. */
-const ASKED_AGAIN_MS = 120_000
+const REPEATED_WITHIN_MS = 120_000
 /** Time of the last successful request of each kind, by method and path. */
 const answeredAt = new Map<string, number>()
 
-const isQuestion = (method: string, path: string) => method === 'GET' || path === '/remote-commands/sync'
+const isReadRequest = (method: string, path: string) => method === 'GET' || path === '/remote-commands/sync'
 
 /** Sends a request to the cloud and returns the response. Error responses are returned, too, not thrown. */
 export async function apiFetch(path: string, init: RequestInit = {}): Promise<Response> {
@@ -157,10 +157,10 @@ export async function apiFetch(path: string, init: RequestInit = {}): Promise<Re
   if (version && !headers.has('x-quillmere-client-version'))
     headers.set('x-quillmere-client-version', version)
 
-  const question = isQuestion(request.method, path) && `${request.method} ${path}`
+  const readRequest = isReadRequest(request.method, path) && `${request.method} ${path}`
   const started = performance.now()
-  const isRepeated = question && started - (answeredAt.get(question) ?? -Infinity) < ASKED_AGAIN_MS
-  if (question) answeredAt.delete(question)
+  const isRepeated = readRequest && started - (answeredAt.get(readRequest) ?? -Infinity) < REPEATED_WITHIN_MS
+  if (readRequest) answeredAt.delete(readRequest)
   if (!isRepeated)
     log('info', 'api_request_started', {
       ...request,
@@ -172,7 +172,7 @@ export async function apiFetch(path: string, init: RequestInit = {}): Promise<Re
   try {
     const response = await send(url, path, { ...init, headers })
     const { ok, status, statusText } = response
-    if (question && ok) answeredAt.set(question, started)
+    if (readRequest && ok) answeredAt.set(readRequest, started)
     if (!isRepeated || !ok)
       log(ok ? 'info' : 'warn', 'api_response_received', {
         ...request,
@@ -184,7 +184,7 @@ export async function apiFetch(path: string, init: RequestInit = {}): Promise<Re
     return response
   } catch (error) {
     log('error', 'api_request_failed', { ...request, durationMs: durationMs(), message: messageOf(error) })
-    throw notReached(error)
+    throw unreachableError(error)
   }
 }
 
@@ -245,18 +245,18 @@ export async function apiJson<Answer>(path: string, init: RequestInit = {}): Pro
     const sentence = typeof error?.message === 'string' && error.message
     const message = sentence || `Quillmere API request failed: ${status} ${statusText}`
     log('warn', 'api_json_error', { path, status, statusText, message })
-    const isOutage = status >= 500 || isBadTime(status)
+    const isOutage = status >= 500 || isTemporaryStatus(status)
     if (!isOwn || isOutage) {
       // If a proxy has rejected a change, do not count that as an outage. The page would send the change again as
       // soon as the cloud seemed reachable, and the proxy would reject it each time.
-      if (isRead || isOutage) awaitReturn(Date.now())
+      if (isRead || isOutage) expectReturn(Date.now())
       throw new CloudUnreachableError(message, response)
     }
     const refusal = new ApiRequestError(message, response, path)
     if (isAuthApiError(refusal) && headers.has('authorization')) countRefusal((count) => count + 1)
     throw refusal
   }
-  if (answer === undefined && status !== 204) throw notReached(response)
+  if (answer === undefined && status !== 204) throw unreachableError(response)
   if (Date.now() >= returnsFrom) {
     returnsFrom = Number.POSITIVE_INFINITY
     returnedAt = Date.now()

@@ -42,7 +42,7 @@ export interface PagedListOptions<Item> {
   failure: string
   /** Called when the first part of the list has been loaded. Adds records that are missing there, such as the one that
    * the user has open. The list counts as loading until the promise has settled. */
-  complete?: (page: readonly Item[], stillCounts: () => boolean) => Promise<void>
+  complete?: (page: readonly Item[], isCurrent: () => boolean) => Promise<void>
 }
 
 interface Question<Item> {
@@ -54,14 +54,14 @@ type Answer<Item> = Question<Item> &
   Pick<ApiPage<Item>, 'items' | 'nextCursor'> & {
     /** How many of the records are from loaded pages. The others were added one by one, for example after the user
      * created them. */
-    brought: number
+    loadedCount: number
   }
 interface Load<Item> extends Question<Item> {
   id: number
   /** True if more records are added to the list. False if the list is loaded from its beginning. */
   append: boolean
   /** True for an automatic refresh. The user sees only the changed records, but no progress and no errors. */
-  isQuiet: boolean
+  isBackground: boolean
   state: 'running' | 'done' | 'failed'
   /** Set once the cloud has responded. The cached list may be read later than that and must not replace the
    * response. */
@@ -83,92 +83,95 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
   const [notice, setNotice] = createSignal<{ source: unknown; message: string }>()
 
   /** Returns `value` if it belongs to the list that is shown now, otherwise `undefined`. */
-  const here = <Value extends { source: unknown }>(value: Value | undefined) =>
+  const ofCurrentList = <Value extends { source: unknown }>(value: Value | undefined) =>
     value?.source === source() ? value : undefined
-  const shown = createMemo(() => here(answer()))
+  const shown = createMemo(() => ofCurrentList(answer()))
   const none: Item[] = []
   const items = createMemo(() => shown()?.items ?? none)
   const isRunning = (append: boolean) => {
-    const load = here(newestLoad())
-    return load?.state === 'running' && load.append === append && !load.isQuiet
+    const load = ofCurrentList(newestLoad())
+    return load?.state === 'running' && load.append === append && !load.isBackground
   }
-  const error = () => here(notice())?.message ?? ''
+  const error = () => ofCurrentList(notice())?.message ?? ''
   const setError = (message: string): void => void setNotice({ source: source(), message })
 
   let loads = 0
   let running = Promise.resolve()
 
-  function ask(append = false, again = false, isQuiet = false): Promise<void> {
+  function ask(append = false, isReload = false, isBackground = false): Promise<void> {
     const now = source()
     if (!now) return Promise.resolve()
     // When more records are loaded, use the search text of the records that are shown: the user may already be typing
     // another text.
     const question = { source: now, query: append ? shown()!.query : query() }
-    running = run({ ...question, id: ++loads, append, isQuiet, state: 'running', changes: new Map() }, again)
+    running = run(
+      { ...question, id: ++loads, append, isBackground, state: 'running', changes: new Map() },
+      isReload,
+    )
     return running
   }
 
-  async function run(load: Load<Item>, again: boolean): Promise<void> {
-    const { source: now, query: q, append, isQuiet } = load
-    const stillCounts = () => here(newestLoad()) === load
+  async function run(load: Load<Item>, isReload: boolean): Promise<void> {
+    const { source: now, query: q, append, isBackground } = load
+    const isCurrent = () => ofCurrentList(newestLoad()) === load
     const end = (state: Load<Item>['state']) => {
       load.state = state
-      if (stillCounts()) setLoad(load)
+      if (isCurrent()) setLoad(load)
     }
     const log = (level: LogLevel, event: string, details: LogDetails) =>
       now.log?.(level, event, { requestId: load.id, ...details })
     /** Cursors that have been requested. If the cloud returns one of them again, the list counts as complete:
      * otherwise it would be loaded in an endless loop. */
-    const asked = new Set<string | null>()
+    const requestedCursors = new Set<string | null>()
     const read = async (cursor: string | null) => {
-      asked.add(cursor)
+      requestedCursors.add(cursor)
       const page = await now.fetchPage({ limit: LIST_PAGE_SIZE, cursor, q })
-      return asked.has(page.nextCursor) ? { ...page, nextCursor: null } : page
+      return requestedCursors.has(page.nextCursor) ? { ...page, nextCursor: null } : page
     }
 
     const isKnown = shown()?.query === q
     /** Minimum number of records to load. After an outage, as many as before are loaded, so that the user keeps the
      * scroll position. Otherwise at least one is needed, because a page may contain no record that this list shows. */
-    const wanted = Math.max(1, again && !append && isKnown ? shown()!.brought : 0)
+    const wanted = Math.max(1, isReload && !append && isKnown ? shown()!.loadedCount : 0)
     setLoad(load)
-    if (!isQuiet) log('info', 'load_started', { append, query: q })
-    if (!isKnown) void showKept()
+    if (!isBackground) log('info', 'load_started', { append, query: q })
+    if (!isKnown) void showCached()
     try {
       let page = await read(append ? shown()!.nextCursor : null)
-      while (stillCounts() && page.nextCursor && select(page.items).length < wanted) {
+      while (isCurrent() && page.nextCursor && select(page.items).length < wanted) {
         const next = await read(page.nextCursor)
         page = { ...next, items: mergeItems(page.items, next.items) }
       }
-      if (!stillCounts()) return
+      if (!isCurrent()) return
       load.isAnswered = true
       // During an automatic refresh, add missing records before the new list is shown: otherwise a visible record
       // could disappear for a moment.
-      if (isQuiet) await options.complete?.(page.items, stillCounts)
-      if (!stillCounts()) return
-      if (isQuiet && isUnreachableNotice(error())) setError('')
+      if (isBackground) await options.complete?.(page.items, isCurrent)
+      if (!isCurrent()) return
+      if (isBackground && isUnreachableNotice(error())) setError('')
       const before = items()
       const counts = show(load, page)
       // Automatic refreshes run every minute. Save and log the list only if it has changed.
-      const isNew = !isQuiet || items() !== before
+      const isNew = !isBackground || items() !== before
       if (isNew) save()
-      if (!append && !isQuiet) await options.complete?.(items(), stillCounts)
+      if (!append && !isBackground) await options.complete?.(items(), isCurrent)
       if (isNew) log('info', 'load_finished', { ...counts, mergedCount: items().length })
       end('done')
     } catch (error) {
-      if (!stillCounts()) return
+      if (!isCurrent()) return
       log('error', 'load_failed', { message: messageOf(error) })
       load.error = error
       end('failed')
-      if (!isQuiet) setError(messageOf(error) || options.failure)
+      if (!isBackground) setError(messageOf(error) || options.failure)
     }
 
     /** Shows the cached list, unless the cloud has already responded. If the file cannot be read, the error is only
      * logged. */
-    async function showKept(): Promise<void> {
+    async function showCached(): Promise<void> {
       if (!now.cacheKey) return
       try {
         const kept = await readListCache<Item>(now.cacheKey(q), q, options.blank)
-        if (kept && stillCounts() && !load.isAnswered) log('info', 'load_cache_applied', show(load, kept))
+        if (kept && isCurrent() && !load.isAnswered) log('info', 'load_cache_applied', show(load, kept))
       } catch (error) {
         log('warn', 'load_cache_failed', { message: messageOf(error) })
       }
@@ -180,15 +183,21 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     const found = select(page.items)
     const current = applyRecentChanges(found, changes, !append && !query.trim())
     const next = sort(append ? merge(items(), current) : current)
-    const brought = found.length + (append ? shown()!.brought : 0)
-    setAnswer({ source, query, items: reuseUnchanged(items(), next), nextCursor: page.nextCursor, brought })
+    const loadedCount = found.length + (append ? shown()!.loadedCount : 0)
+    setAnswer({
+      source,
+      query,
+      items: reuseUnchanged(items(), next),
+      nextCursor: page.nextCursor,
+      loadedCount,
+    })
     return { count: found.length, nextCursor: Boolean(page.nextCursor) }
   }
 
   /** Writes the list to the cache, without waiting for the result. If writing fails, the next start shows an older
    * list for a moment. */
   function save(): void {
-    const { source, brought: _, ...entry } = shown()!
+    const { source, loadedCount: _, ...entry } = shown()!
     if (source.cacheKey) writeListCache(source.cacheKey(entry.query), entry).catch(() => {})
   }
 
@@ -206,7 +215,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
         // stay.
         setError('')
         const timer = setTimeout(() => {
-          if (here(newestLoad())?.query !== text) void ask()
+          if (ofCurrentList(newestLoad())?.query !== text) void ask()
         }, SEARCH_DEBOUNCE_MS)
         onCleanup(() => clearTimeout(timer))
       },
@@ -219,7 +228,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
       cloudReturns,
       () => {
         if (isUnreachableNotice(error())) setError('')
-        const last = here(newestLoad())
+        const last = ofCurrentList(newestLoad())
         if (last?.error instanceof CloudUnreachableError)
           void ask(last.append && last.state === 'failed', true)
       },
@@ -232,14 +241,14 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
   function change(id: string, record: Item | undefined, next: Item[]): void {
     const now = source()
     if (!now) return
-    here(newestLoad())?.changes.set(id, record)
+    ofCurrentList(newestLoad())?.changes.set(id, record)
     const before = shown()
     setAnswer({
       source: now,
       query: before?.query ?? query(),
       items: reuseUnchanged(items(), sort(next)),
       nextCursor: before?.nextCursor ?? null,
-      brought: before?.brought ?? 0,
+      loadedCount: before?.loadedCount ?? 0,
     })
     // Do not cache the list before its first page has been loaded. Until then, it contains only records that were
     // added one by one, for example after the user created them.
@@ -249,8 +258,8 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
 
   /** Called when the request for a change has failed. Throws the error again. If the cloud was unreachable, it is
    * unknown whether the change was made, so the list is reloaded after the outage. */
-  function doubt(error: unknown): never {
-    const last = here(newestLoad())
+  function handleFailedChange(error: unknown): never {
+    const last = ofCurrentList(newestLoad())
     if (last && error instanceof CloudUnreachableError) last.error = error
     throw error
   }
@@ -258,7 +267,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
   return {
     /** Source of the list that is shown. Changes when the page shows another list. */
     source,
-    here,
+    ofCurrentList,
     items,
     /** True once the list has been loaded from the cloud or the cache. */
     isKnown: () => Boolean(shown()),
@@ -266,9 +275,9 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     setQuery,
     hasMore: () => Boolean(shown()?.nextCursor),
     /** True if the record certainly does not exist: the whole list has been loaded, and the record is not in it. */
-    lacks(id: string): boolean {
+    isCertainlyMissing(id: string): boolean {
       const isWhole = shown()?.query.trim() === '' && !shown()?.nextCursor
-      return isWhole && here(newestLoad())?.state === 'done' && !find(id)
+      return isWhole && ofCurrentList(newestLoad())?.state === 'done' && !find(id)
     },
     /** True while the shown records are the result of an earlier search text. */
     outdated: () => (shown()?.query ?? query()) !== query(),
@@ -277,15 +286,15 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     error,
     setError,
     find,
-    doubt,
+    handleFailedChange,
     /** Loads the list from its beginning. */
     refresh(): Promise<void> {
       setError('')
       return ask()
     },
     /** Refreshes the shown records without showing any progress. The scroll position stays the same. */
-    async lookAgain(): Promise<void> {
-      if (here(newestLoad())?.state !== 'running') await ask(false, true, true)
+    async refreshQuietly(): Promise<void> {
+      if (ofCurrentList(newestLoad())?.state !== 'running') await ask(false, true, true)
     },
     /** Loads the next page. If the first page is still being loaded, waits for that first. */
     async loadMore(): Promise<void> {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { ApiRequestError } from '../cloud/client.ts'
 import { createCloudReading } from './cloud-pages.ts'
-import { isFromHere, mergeCloudItems } from './task-agent.ts'
+import { isLocalMessage, mergeCloudItems } from './task-agent.ts'
 import type { TaskTimelineItem } from './timeline.ts'
 
 const HOUR = 3600_000
@@ -21,7 +21,7 @@ const ago = (from: number, to: number) => Array.from({ length: from - to + 1 }, 
 function open(inCloud: TaskTimelineItem[], kept: TaskTimelineItem[] = [], isByTime = true) {
   const cloud = [...inCloud]
   const machine = {
-    here: kept as readonly TaskTimelineItem[],
+    local: kept as readonly TaskTimelineItem[],
     asked: 0,
     failAt: 0,
     /** Simulates a start of the application. */
@@ -38,17 +38,17 @@ function open(inCloud: TaskTimelineItem[], kept: TaskTimelineItem[] = [], isByTi
           const items = sorted.slice(Math.max(0, end - 5), end)
           return { items: items.toReversed(), nextCursor: end > 5 ? items[0]!.id : null }
         },
-        here: () => machine.here,
+        local: () => machine.local,
         change(update) {
-          machine.here = update(machine.here)
+          machine.local = update(machine.local)
           return true
         },
         merge: mergeCloudItems,
-        isOwn: isFromHere,
+        isOwn: isLocalMessage,
       })),
-    ids: () => machine.here.map(({ id }) => Number(id)),
+    ids: () => machine.local.map(({ id }) => Number(id)),
     add: (...items: TaskTimelineItem[]) => cloud.push(...items),
-    whole: () => vi.waitFor(() => expect(machine.here.some(({ gap }) => gap)).toBe(false)),
+    whole: () => vi.waitFor(() => expect(machine.local.some(({ gap }) => gap)).toBe(false)),
   }
   return machine
 }
@@ -73,7 +73,7 @@ test('a gap is filled also when the cloud does not know its cursor any more', as
   machine.failAt = 3
   await machine.start().readNewMessages('a')
   await vi.waitFor(() => expect(machine.asked).toBe(3))
-  machine.here = machine.here.map((item) =>
+  machine.local = machine.local.map((item) =>
     item.gap ? { ...item, gap: { ...item.gap, cursor: 'old' } } : item,
   )
   await machine.start().readNewMessages('a')
@@ -117,7 +117,7 @@ test('messages of others are read also behind those that this machine has sent i
   await reading.readNewMessages('a')
   await machine.whole()
   machine.add(...ago(0, -7).slice(0, 8))
-  machine.here = [...machine.here, ...ago(-2, -7)]
+  machine.local = [...machine.local, ...ago(-2, -7)]
   await reading.readNewMessages('a')
   await machine.whole()
   expect(machine.ids()).toEqual([...ago(60, 50), ...ago(0, -7)].map(({ id }) => Number(id)))
@@ -133,7 +133,7 @@ test.each([
     all,
   )
   await machine.start().readNewMessages('a')
-  expect(machine.here.filter(({ unsent }) => unsent).map(({ id }) => Number(id))).toEqual(example.missing)
+  expect(machine.local.filter(({ unsent }) => unsent).map(({ id }) => Number(id))).toEqual(example.missing)
 })
 
 test('a message that comes late to a cloud that orders them so has nothing sent again', async () => {
@@ -143,5 +143,5 @@ test('a message that comes late to a cloud that orders them so has nothing sent 
   await machine.start().readNewMessages('a')
   await machine.whole()
   expect(machine.ids()).toContain(15.5)
-  expect(machine.here.filter(({ unsent }) => unsent)).toEqual([])
+  expect(machine.local.filter(({ unsent }) => unsent)).toEqual([])
 })

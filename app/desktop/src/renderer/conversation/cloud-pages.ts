@@ -7,12 +7,12 @@ import { changeMessages, type LocalMetadata, type Merge, takeFromCloud } from '.
  * they were written, with their original times.
  */
 const LATE_MS = 4 * 24 * 3600_000
-const LOOK_BACK_AGAIN_MS = 10 * 60_000
+const LOOK_BACK_INTERVAL_MS = 10 * 60_000
 /**
  * Overlap between two requests for the newest messages. It is needed because clocks differ between machines and
  * uploads take time.
  */
-const CLOCKS_MS = 10 * 60_000
+const OVERLAP_MS = 10 * 60_000
 
 interface Message extends LocalMetadata {
   id: string
@@ -28,22 +28,22 @@ interface Source<Item> {
    * `cursor` is the `nextCursor` of the page before.
    */
   list: (cursor: string | null) => Promise<ApiPage<Item>>
-  here: () => readonly Item[]
+  local: () => readonly Item[]
   /** Changes the local messages. Returns false if the conversation no longer exists on this machine. */
-  change: (update: (here: readonly Item[]) => readonly Item[]) => boolean
+  change: (update: (local: readonly Item[]) => readonly Item[]) => boolean
   merge: Merge<Item>
   /** True if the application created the message, on any machine. The cloud should then have a copy. */
   isOwn?: (message: Item) => boolean
 }
 
-interface Reading {
+interface ReadingState {
   newest?: Promise<string | null | undefined>
-  filling?: Promise<void>
+  fillingGaps?: Promise<void>
   /**
    * Messages written before this time are known to be loaded. Undefined until the first request since the
    * application's window was opened or reloaded.
    */
-  readTo?: number
+  readUntil?: number
   lookedBackAt?: number
 }
 
@@ -53,24 +53,24 @@ interface Reading {
  * gap.
  */
 export function createCloudReading<Item extends Message>(sourceOf: (id: string) => Source<Item> | undefined) {
-  const readings = new Map<string, Reading>()
+  const readings = new Map<string, ReadingState>()
 
-  async function readNewest(id: string, reading: Reading): Promise<string | null | undefined> {
+  async function readNewest(id: string, reading: ReadingState): Promise<string | null | undefined> {
     const source = sourceOf(id)
     if (!source) return
-    const before = source.here()
+    const before = source.local()
     const until = horizonOf(reading, before)
-    const readTo = Date.now() - CLOCKS_MS
+    const readUntil = Date.now() - OVERLAP_MS
     let page = await source.list(null)
     while (page.nextCursor && !page.items.length) page = await source.list(page.nextCursor)
-    const isFirst = reading.readTo === undefined
-    if (!source.change((here) => withPage(here, page, source, { before, until, isFirst }))) return
-    reading.readTo = readTo
-    reading.filling ??= fill(source)
+    const isFirst = reading.readUntil === undefined
+    if (!source.change((local) => withPage(local, page, source, { before, until, isFirst }))) return
+    reading.readUntil = readUntil
+    reading.fillingGaps ??= fillGaps(source)
       // Ignore the error: the next call of `readNewMessages` continues with the page that failed.
       .catch(() => {})
       .finally(() => {
-        reading.filling = undefined
+        reading.fillingGaps = undefined
       })
     return page.nextCursor
   }
@@ -88,42 +88,44 @@ export function createCloudReading<Item extends Message>(sourceOf: (id: string) 
   }
 }
 
-async function fill<Item extends Message>(source: Source<Item>): Promise<void> {
-  for (let mayBeginAnew = true; ; ) {
-    const before = source.here()
+async function fillGaps<Item extends Message>(source: Source<Item>): Promise<void> {
+  for (let mayRestart = true; ; ) {
+    const before = source.local()
     const owner = before.findLast(({ gap }) => gap)
     if (!owner?.gap) return
     let pageRead: PageRead<Item> = { before, until: owner.gap.until, owner }
     const page = await source.list(owner.gap.cursor).catch((error) => {
       // The cloud may reject an old cursor as expired. Start again once from the newest page, which returns a valid
       // cursor.
-      if (!mayBeginAnew || !isRefusal(error)) throw error
-      mayBeginAnew = false
+      if (!mayRestart || !isRefusal(error)) throw error
+      mayRestart = false
       pageRead = { before, until: timeOf(owner) - 1 }
       return source.list(null)
     })
-    if (!source.change((here) => withPage(here, page, source, pageRead))) return
+    if (!source.change((local) => withPage(local, page, source, pageRead))) return
   }
 }
 
 /** Returns the time, in epoch milliseconds, back to which messages must be loaded from the cloud. */
-function horizonOf(reading: Reading, here: readonly Message[]): number {
+function horizonOf(reading: ReadingState, local: readonly Message[]): number {
   const now = Date.now()
-  const { readTo, lookedBackAt = 0 } = reading
+  const { readUntil, lookedBackAt = 0 } = reading
   const late = now - LATE_MS
   const looksBack =
-    readTo === undefined || (now - lookedBackAt > LOOK_BACK_AGAIN_MS && hasOpenPrompt(here, late))
+    readUntil === undefined || (now - lookedBackAt > LOOK_BACK_INTERVAL_MS && hasOpenPrompt(local, late))
   if (looksBack) reading.lookedBackAt = now
-  return looksBack ? late : readTo
+  return looksBack ? late : readUntil
 }
 
 /**
  * True if a recent prompt has no answer. Older messages are then requested again, because another machine may have the
  * answer and upload it late.
  */
-function hasOpenPrompt(here: readonly Message[], since: number): boolean {
-  const said = here.filter((message) => (message.kind ?? 'chat') === 'chat' && timeOf(message) >= since)
-  return said.some(({ role }, index) => role === 'user' && said[index + 1]?.role === 'user')
+function hasOpenPrompt(local: readonly Message[], since: number): boolean {
+  const chatMessages = local.filter(
+    (message) => (message.kind ?? 'chat') === 'chat' && timeOf(message) >= since,
+  )
+  return chatMessages.some(({ role }, index) => role === 'user' && chatMessages[index + 1]?.role === 'user')
 }
 
 interface PageRead<Item> {
@@ -141,23 +143,23 @@ interface PageRead<Item> {
  * set on the page's oldest message.
  */
 function withPage<Item extends Message>(
-  here: readonly Item[],
+  local: readonly Item[],
   { items, nextCursor }: ApiPage<Item>,
   { merge, isOwn }: Source<Item>,
   { before, until, owner, isFirst }: PageRead<Item>,
 ): readonly Item[] {
-  const merged = takeFromCloud(here, items, merge)
+  const merged = takeFromCloud(local, items, merge)
   const inPage = new Set(items.map(({ id }) => id))
   const oldest = merged.find(({ id }) => inPage.has(id))
   const sent = new Set(before.filter(({ unsent }) => !unsent).map(({ id }) => id))
-  const first = here.find(({ id }) => sent.has(id))
-  const isEnough = () => {
+  const first = local.find(({ id }) => sent.has(id))
+  const isComplete = () => {
     if (!nextCursor || !first) return true
     if (!oldest) return false
     const [time, beginning] = [timeOf(oldest), timeOf(first)]
     return time <= beginning || (time <= until && sent.has(oldest.id))
   }
-  const next = isEnough() ? undefined : (oldest ?? owner)
+  const next = isComplete() ? undefined : (oldest ?? owner)
 
   return changeMessages(merged, (message) => {
     const isRead = message.id === owner?.id || (inPage.has(message.id) && message !== oldest)
@@ -179,13 +181,16 @@ const timeOf = ({ createdAtIso }: Message): number => Date.parse(createdAtIso ??
  * user who scrolled to the top would see no change. Returns the cursor of the next older page.
  */
 export async function readOlder<Item extends Message>(
-  { list, here, change, merge }: Source<Item>,
+  { list, local, change, merge }: Source<Item>,
   start: string,
 ): Promise<string | null> {
-  const known = new Set(here().map(({ id }) => id))
+  const known = new Set(local().map(({ id }) => id))
   for (let cursor: string | null = start; cursor; ) {
     const { items, nextCursor }: ApiPage<Item> = await list(cursor)
-    if (!change((held) => takeFromCloud(held, items, merge)) || !items.every(({ id }) => known.has(id)))
+    if (
+      !change((existing) => takeFromCloud(existing, items, merge)) ||
+      !items.every(({ id }) => known.has(id))
+    )
       return nextCursor
     cursor = nextCursor
   }

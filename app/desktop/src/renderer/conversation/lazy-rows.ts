@@ -40,7 +40,7 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
       while (undrawn.length && deadline.timeRemaining() > 0) {
         const row = undrawn.pop()!
         if (byId.get(row.id) !== row) continue
-        leaveOut(row.element.parentElement!)
+        hideBlock(row.element.parentElement!)
         row.draw()
       }
       if (undrawn.length) drawWhenIdle()
@@ -56,7 +56,7 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
    * Lets the browser skip the layout of a block that is far from the visible area. The text of the block can still be
    * found and selected. Doing this for each row would cost more than it saves.
    */
-  function leaveOut(block: HTMLElement): void {
+  function hideBlock(block: HTMLElement): void {
     const rows = [...block.children]
     if (sized.get(block) === rows.length || rows.some((row) => byElement.get(row)?.isFilled())) return
     sized.set(block, rows.length)
@@ -68,12 +68,12 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
    * Includes a block in the layout again. Must be called before rows of the block are measured: otherwise, measuring a
    * single row makes the browser lay out the whole block.
    */
-  const takeIn = (block: Element) => block.classList.remove('far')
+  const showBlock = (block: Element) => block.classList.remove('far')
   /** Returns the row at a scroll position: the first one whose bottom edge is below it. */
   function rowBelow(top: number): LazyRow | undefined {
     const block = childBelow(list(), top)
     if (!block) return
-    takeIn(block)
+    showBlock(block)
     // Offsets are rounded to whole pixels, so even the block's last row can seem to end above the position.
     // Return the last row then.
     return byElement.get(childBelow(block, top - block.offsetTop) ?? block.lastElementChild!)
@@ -81,7 +81,7 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
   function rowAfter({ element }: LazyRow): LazyRow | undefined {
     const next = element.nextElementSibling ?? element.parentElement!.nextElementSibling?.firstElementChild
     if (!next) return
-    takeIn(next.parentElement!)
+    showBlock(next.parentElement!)
     return byElement.get(next)
   }
 

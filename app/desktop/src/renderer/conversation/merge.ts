@@ -33,13 +33,13 @@ export function mergeTaskMessageList(
 export function mergeById<Item extends { id: string }>(
   current: readonly Item[],
   incoming: readonly Item[],
-  merge: (held: Item, incoming: Item) => Item,
+  merge: (existing: Item, incoming: Item) => Item,
   compare: (left: Item, right: Item) => number,
 ): readonly Item[] {
   const items = new Map(current.map((item) => [item.id, item]))
   for (const item of incoming) {
-    const held = items.get(item.id)
-    items.set(item.id, held ? merge(held, item) : item)
+    const existing = items.get(item.id)
+    items.set(item.id, existing ? merge(existing, item) : item)
   }
   const merged = [...items.values()].sort(compare)
   return merged.length === current.length && merged.every((item, index) => item === current[index])
@@ -119,8 +119,8 @@ function compareMessageOrder(
 ): number {
   const [leftTime, rightTime] = [messageTimestampValue(left), messageTimestampValue(right)]
   if (leftTime !== undefined && rightTime !== undefined && leftTime !== rightTime) return leftTime - rightTime
-  const [leftPlace, rightPlace] = [indexes.get(left.id), indexes.get(right.id)]
-  if (leftPlace !== undefined && rightPlace !== undefined) return leftPlace - rightPlace
+  const [leftIndex, rightIndex] = [indexes.get(left.id), indexes.get(right.id)]
+  if (leftIndex !== undefined && rightIndex !== undefined) return leftIndex - rightIndex
   if ((leftTime === undefined) !== (rightTime === undefined)) return leftTime === undefined ? -1 : 1
   return left.id < right.id ? -1 : 1
 }
@@ -154,7 +154,7 @@ export const isVisiblePersistedMessage = (item: TaskTimelineItem): boolean =>
   item.author !== 'Quillmere' ||
   !(isTransientCodexProgressBody(item.body) || isLegacyWorkspaceSetupBody(item.body))
 
-const transientBeginnings = [
+const transientPrefixes = [
   'Saved Codex thread',
   'Codex session',
   'Codex turn started',
@@ -167,7 +167,7 @@ const transientBeginnings = [
 ].map((beginning) => `Codex: ${beginning}`)
 
 const isTransientCodexProgressBody = (body: string): boolean =>
-  transientBeginnings.some((beginning) => body.trim().startsWith(beginning))
+  transientPrefixes.some((beginning) => body.trim().startsWith(beginning))
 
 const isLegacyWorkspaceSetupBody = (body: string): boolean =>
   body.trim().startsWith('Workspace ready.') &&

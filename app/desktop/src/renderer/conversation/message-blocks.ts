@@ -31,10 +31,10 @@ export function divideIntoBlocks<Message extends { id: string }>(
     blocks.get(last)!.push(message)
   }
   return [...blocks].map(([id, messages]) => {
-    const held = known.get(id)
+    const existing = known.get(id)
     const isSame =
-      held?.messages.length === messages.length &&
-      messages.every((message, index) => message === held.messages[index])
-    return isSame ? held : { id, messages }
+      existing?.messages.length === messages.length &&
+      messages.every((message, index) => message === existing.messages[index])
+    return isSame ? existing : { id, messages }
   })
 }

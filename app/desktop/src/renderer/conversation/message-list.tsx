@@ -54,7 +54,7 @@ interface MessageListProps<Message extends ListedMessage> {
 export interface MessageListControls {
   scrollToEnd: () => void
   /** Deletes the stored scroll position of a conversation, which then opens at its end the next time. */
-  forgetPlace: (conversationId: string) => void
+  forgetScrollPosition: (conversationId: string) => void
 }
 
 /** Distance from the top of the list, in pixels, at which older messages are loaded. */
@@ -115,7 +115,7 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
     sizes.observe(column)
     onCleanup(() => sizes.disconnect())
   })
-  props.ref?.({ scrollToEnd: position.goToEnd, forgetPlace: position.forget })
+  props.ref?.({ scrollToEnd: position.goToEnd, forgetScrollPosition: position.forget })
 
   return (
     <div class="message-list">
@@ -191,7 +191,7 @@ function MessageRow<Message extends ListedMessage>(props: MessageRowProps<Messag
     <div
       class="message-row"
       classList={{ far: isDrawn() && !isFilled() }}
-      style={{ height: isFilled() ? undefined : `${likelyHeight(message().body)}px` }}
+      style={{ height: isFilled() ? undefined : `${estimateHeight(message().body)}px` }}
     >
       <Show when={isDrawn()}>
         <NearView.Provider value={isFilled}>{props.children(message)}</NearView.Provider>
@@ -211,7 +211,7 @@ function MessageRow<Message extends ListedMessage>(props: MessageRowProps<Messag
 }
 
 /** Estimates the height of a message in pixels. The estimate only has to be good enough for the scroll bar. */
-function likelyHeight(body: string): number {
+function estimateHeight(body: string): number {
   const lines = body.split('\n').reduce((sum, line) => sum + 1 + line.length / 100, 0)
   return Math.round(50 + lines * 18)
 }

@@ -5,7 +5,7 @@
 export function morphNode(shown: ChildNode, next: ChildNode): void {
   if (shown.isEqualNode(next)) return
   if (shown instanceof Text && next instanceof Text) continueText(shown, next.data)
-  else if (shown instanceof Element && next instanceof Element && haveSameShell(shown, next)) {
+  else if (shown instanceof Element && next instanceof Element && haveSameAttributes(shown, next)) {
     const nodes = [...next.childNodes]
     nodes.forEach((node, index) => {
       const old = shown.childNodes[index]
@@ -21,5 +21,5 @@ function continueText(text: Text, next: string): void {
   else text.data = next
 }
 
-const haveSameShell = (one: Element, other: Element): boolean =>
+const haveSameAttributes = (one: Element, other: Element): boolean =>
   one.cloneNode(false).isEqualNode(other.cloneNode(false))

@@ -39,7 +39,7 @@ export function createCodexProgressController({ hideDelayMs, isTaskRunning }: Op
     threadId?: string,
     terminal = false,
   ): void {
-    const held = untrack(() => records.get(taskId))
+    const existing = untrack(() => records.get(taskId))
     const isRunning = untrack(() => isTaskRunning(taskId))
     if (!taskId || !text.trim() || (level === 'error' && !terminal && !isRunning)) return
     // If the line arrives after the end of its turn, it must still disappear after the usual delay.
@@ -49,14 +49,14 @@ export function createCodexProgressController({ hideDelayMs, isTaskRunning }: Op
     records.set(taskId, {
       status: status(),
       text,
-      startedAt: held?.startedAt ?? now,
+      startedAt: existing?.startedAt ?? now,
       updatedAt: now,
-      threadId: threadId || held?.threadId,
+      threadId: threadId || existing?.threadId,
     })
 
     function status(): CodexProgressState['status'] {
       if (terminal || level === 'success') return level === 'error' ? 'error' : 'success'
-      return held?.status === 'starting' && isRunning ? 'starting' : 'working'
+      return existing?.status === 'starting' && isRunning ? 'starting' : 'working'
     }
   }
 

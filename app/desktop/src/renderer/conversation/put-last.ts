@@ -8,11 +8,11 @@ type Timed = LocalMetadata & { id: string; createdAt: string; createdAtIso?: str
  * sorted by time, and the clocks of different machines differ.
  */
 export function putLast<Message extends Timed>(
-  here: readonly Message[],
+  local: readonly Message[],
   last: readonly Message[],
 ): readonly Message[] {
   const ids = new Set(last.map(({ id }) => id))
-  const list = here.filter(({ id }) => !ids.has(id))
+  const list = local.filter(({ id }) => !ids.has(id))
   for (const message of last) list.push(notBefore(list.at(-1), message))
   return list
 }

@@ -137,14 +137,14 @@ function OperationSteps(props: { operation: TaskOperation }) {
    * True if the last step of a failed operation contains more than the error message above the steps, for example the
    * whole output of a Git hook. The steps can then be opened.
    */
-  const sayMore = () => {
+  const hasDetails = () => {
     const { status, error = '' } = props.operation
     const last = steps()
       .at(-1)
       ?.message.replace(/^(fatal|error): /, '')
     return (status === 'failed' || status === 'blocked') && last !== readGitFailure(error).sentence
   }
-  createEffect(on(createMemo(sayMore), (more) => more && setExpanded(true)))
+  createEffect(on(createMemo(hasDetails), (more) => more && setExpanded(true)))
   return (
     <>
       <button

@@ -45,10 +45,10 @@ export function deriveAgentTurnDisplayMode(state: AgentTurnRuntimeState): AgentT
   const root = namedRoot(state)
   const rootIsDone = root !== undefined && isAgentRunTerminal(root.status)
   const collaborators = collaboratorsOf(state)
-  const someWork = collaborators.some(({ status }) => !isAgentRunTerminal(status))
-  if (rootIsDone && someWork) return 'finalizing'
+  const isAnyWorking = collaborators.some(({ status }) => !isAgentRunTerminal(status))
+  if (rootIsDone && isAnyWorking) return 'finalizing'
   if (root?.status === 'stalled') return 'stalled'
-  if (someWork) return 'collaborating'
+  if (isAnyWorking) return 'collaborating'
   if (root?.status === 'waiting') return 'waiting'
   if (root && !rootIsDone && collaborators.length > 0) return 'synthesizing'
   if (state.phase === 'starting_runtime' || root?.status === 'starting') return 'starting'

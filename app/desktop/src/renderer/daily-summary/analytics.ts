@@ -60,11 +60,11 @@ function createActivityPoints(context: DailySummaryContext): DailySummaryActivit
   const tasks = countByBucket(context.tasks.map(({ createdAt, updatedAt }) => [createdAt, updatedAt]))
   const commits = countByBucket(context.analyticsCommits.map(({ committedAt }) => [committedAt]))
 
-  /** Returns the number of items that were active on each day. `things` contains the times of each item. Several times
-   * on the same day count once. */
-  function countByBucket(things: readonly string[][]): number[] {
+  /** Returns the number of items that were active on each day. `timeLists` contains the times of each item. Several
+   * times on the same day count once. */
+  function countByBucket(timeLists: readonly string[][]): number[] {
     const counts = new Array<number>(ANALYTICS_DAYS).fill(0)
-    for (const times of things) {
+    for (const times of timeLists) {
       const inWindow = times.map(Date.parse).filter((time) => time >= start && time <= end)
       const buckets = inWindow.map((time) => Math.min(ANALYTICS_DAYS - 1, Math.floor((time - start) / size)))
       for (const bucket of new Set(buckets)) counts[bucket]!++
@@ -99,7 +99,7 @@ function createCodeContributions(
     if (summary) used.add(summary)
     return toMemberMetric(member, summary)
   })
-  const strangers = summaries
+  const nonMembers = summaries
     .filter((summary) => !used.has(summary))
     .map((summary) =>
       toMemberMetric(
@@ -112,7 +112,7 @@ function createCodeContributions(
         summary,
       ),
     )
-  return [...rows, ...strangers].sort(
+  return [...rows, ...nonMembers].sort(
     (left, right) =>
       right.commitCount - left.commitCount ||
       right.additions + right.deletions - (left.additions + left.deletions) ||

@@ -7,7 +7,7 @@ import { mapWithConcurrency } from './map-with-concurrency.ts'
 import type { DailySummaryGitCommit, DailySummaryRange } from './records.ts'
 import { compareNewest } from './times.ts'
 
-const LOGS_AT_ONCE = 3
+const MAX_CONCURRENT_LOGS = 3
 /** Maximum number of commits that are read for each project. If there are more, the oldest ones are left out. */
 const COMMIT_LIMIT = 500
 
@@ -19,7 +19,7 @@ export async function loadGitCommitsForProjects(
   onMissing: (problem: string) => void,
 ): Promise<DailySummaryGitCommit[]> {
   const withRepository = projects.filter(({ repositoryUrl }) => repositoryUrl.trim())
-  const logs = await mapWithConcurrency(withRepository, LOGS_AT_ONCE, async (project) => {
+  const logs = await mapWithConcurrency(withRepository, MAX_CONCURRENT_LOGS, async (project) => {
     const log = await getBridge()?.workspace.listProjectGitCommits({
       projectId: project.id,
       projectName: project.name,

@@ -15,7 +15,7 @@ const DAILY_SUMMARY_PAGE_SIZE = 50
 /** Maximum number of pages that are loaded from each list in the cloud. Later pages are left out. */
 const DAILY_SUMMARY_MAX_PAGES = 40
 const DAILY_SUMMARY_TASK_LOAD_CONCURRENCY = 4
-const PROJECTS_AT_ONCE = 3
+const MAX_CONCURRENT_PROJECTS = 3
 
 interface LoadInput {
   token: string
@@ -36,7 +36,7 @@ interface LoadInput {
 export async function loadDailySummarySnapshot(input: LoadInput): Promise<DailySummarySnapshot> {
   const { token, projects, currentUser, range } = input
   const targets = selectTargetProjects(projects, input.view, input.itemId, input.activeProjectId)
-  const loaded = await mapWithConcurrency(targets, PROJECTS_AT_ONCE, ({ id }) =>
+  const loaded = await mapWithConcurrency(targets, MAX_CONCURRENT_PROJECTS, ({ id }) =>
     loadProjectWorkItems(token, id),
   )
   const workflows = mergeItems(

@@ -66,7 +66,7 @@ export function mergeMembers(members: readonly DailySummaryMember[]): DailySumma
   const emails = new Set<string>()
   for (const member of members) {
     const email = emailKey(member.email)
-    if (emails.has(email) || (isCommitAuthor(member) && onlyOneNamed([...kept.values()], member.name)))
+    if (emails.has(email) || (isCommitAuthor(member) && findByUniqueName([...kept.values()], member.name)))
       continue
     if (!kept.has(member.id)) kept.set(member.id, member)
     if (email) emails.add(email)
@@ -76,7 +76,10 @@ export function mergeMembers(members: readonly DailySummaryMember[]): DailySumma
 
 /** Returns the only person with this name, or `undefined` if several people have it. Some people commit with another
  * e-mail address than the one of their account. Only their name identifies them then. */
-function onlyOneNamed(members: readonly DailySummaryMember[], name: string): DailySummaryMember | undefined {
+function findByUniqueName(
+  members: readonly DailySummaryMember[],
+  name: string,
+): DailySummaryMember | undefined {
   const named = members.filter((member) => member.name.trim() === name.trim())
   return named.length === 1 ? named[0] : undefined
 }
@@ -103,7 +106,7 @@ export function memberByCommitAuthor(
   return (
     members.find(({ id }) => id === author.id) ??
     memberByEmail(members, author.email) ??
-    onlyOneNamed(members, author.name) ??
+    findByUniqueName(members, author.name) ??
     author
   )
 }

@@ -1,26 +1,26 @@
 import { createSignal, onCleanup } from 'solid-js'
 
-const EVERY_MS = 60_000
+const REFRESH_INTERVAL_MS = 60_000
 /** Minimum time in milliseconds between two refreshes. When the user returns to the window, several events report
  * that at once, and one refresh is enough. */
-const AT_ONCE_MS = 2000
+const MIN_INTERVAL_MS = 2000
 
 /** Calls `read` to load what other people and machines may have changed: whenever the user returns to the window, and
  * once a minute while the window is visible. */
 export function refreshWhileVisible(read: () => void): void {
   let readAt = 0
-  function look(): void {
-    if (document.visibilityState !== 'visible' || Date.now() - readAt < AT_ONCE_MS) return
+  function readIfVisible(): void {
+    if (document.visibilityState !== 'visible' || Date.now() - readAt < MIN_INTERVAL_MS) return
     readAt = Date.now()
     read()
   }
-  const timer = setInterval(look, EVERY_MS)
-  window.addEventListener('focus', look)
-  document.addEventListener('visibilitychange', look)
+  const timer = setInterval(readIfVisible, REFRESH_INTERVAL_MS)
+  window.addEventListener('focus', readIfVisible)
+  document.addEventListener('visibilitychange', readIfVisible)
   onCleanup(() => {
     clearInterval(timer)
-    window.removeEventListener('focus', look)
-    document.removeEventListener('visibilitychange', look)
+    window.removeEventListener('focus', readIfVisible)
+    document.removeEventListener('visibilitychange', readIfVisible)
   })
 }
 

@@ -143,7 +143,7 @@ function mergeManagedProvider(
   }
   provider.label = label
   provider.billingMode = billingMode
-  provider.availability = withheld(provider.availability, availability)
+  provider.availability = stricterAvailability(provider.availability, availability)
 
   const indexes = new Map(provider.models.map((model, index) => [model.id, index]))
   for (const catalogModel of catalogProvider.models) {
@@ -159,7 +159,7 @@ function mergeManagedProvider(
 }
 
 /** Returns the stricter availability: the cloud can disable a model of this build, but cannot enable a disabled one. */
-const withheld = (own: Availability, cloud: Availability): Availability =>
+const stricterAvailability = (own: Availability, cloud: Availability): Availability =>
   cloud === 'available' ? own : cloud
 
 /** Returns the model with the values of the cloud's catalog. Values that the catalog leaves out are removed. The id
@@ -173,7 +173,7 @@ function overlaid(own: ProviderModel, catalogModel: CatalogModel): ProviderModel
     label,
     upstreamModelId,
     ...(endpointPath && { endpointPath }),
-    availability: withheld(own.availability, catalogModel.availability),
+    availability: stricterAvailability(own.availability, catalogModel.availability),
     capabilities: [...capabilities],
     parameters: own.parameters,
     defaultParameters: own.defaultParameters,

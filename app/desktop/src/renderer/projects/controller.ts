@@ -18,7 +18,7 @@ import { cacheKey, sortProjects } from './rules.ts'
 export type ProjectController = ReturnType<typeof createProjectController>
 
 /** An empty project with default values. Shown until the user has a project. */
-const noProject: Project = {
+const emptyProject: Project = {
   id: '',
   ownerUserId: '',
   name: 'Quillmere',
@@ -47,15 +47,15 @@ export function createProjectController(authSession: Accessor<AuthSession>) {
       fetchPage: (page) => listProjectsPage(token(), { includeArchived: true, ...page }),
     }),
     sort: sortProjects,
-    blank: { ...noProject, name: '' },
+    blank: { ...emptyProject, name: '' },
     failure: 'Unable to load projects.',
-    fetchOne: (id) => getProject(token(), id).catch(tellGone(id)),
+    fetchOne: (id) => getProject(token(), id).catch(reportMissing(id)),
     fallback: ([first]) => first,
   })
 
   /** Returns an error handler for loading a project. If the project is open and no longer exists for the user, it
    * shows an error. The project may have been deleted, or the user may have been removed from its members. */
-  const tellGone = (id: string) => (error: unknown) => {
+  const reportMissing = (id: string) => (error: unknown) => {
     const open = list.active()
     if (open?.id === id && isNotFoundError(error)) list.setError(t('projectGone', { name: open.name }))
     throw error
@@ -63,7 +63,7 @@ export function createProjectController(authSession: Accessor<AuthSession>) {
 
   /** Sends a change of a project to the cloud, and applies the response to the list. */
   async function act<Answer>(call: (token: string) => Promise<Answer>, apply: (answer: Answer) => void) {
-    const answer = await call(token()).catch(list.doubt)
+    const answer = await call(token()).catch(list.handleFailedChange)
     apply(answer)
     return answer
   }
@@ -78,7 +78,7 @@ export function createProjectController(authSession: Accessor<AuthSession>) {
 
   return {
     ...list,
-    active: (): Project => list.active() ?? list.items()[0] ?? noProject,
+    active: (): Project => list.active() ?? list.items()[0] ?? emptyProject,
     async save(input: ProjectInput, editingProject?: Project | null): Promise<Project> {
       return act(
         (token) =>

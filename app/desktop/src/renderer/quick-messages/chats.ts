@@ -123,7 +123,7 @@ export function openChats(userId: string, drafts: Pick<Drafts, 'forget' | 'has'>
     remove,
     /** Call this when a chat was deleted on another machine. Deletes the chat here as well, unless it has something
      * that exists only on this machine: a running turn, a draft, waiting prompts or unsent messages. */
-    async letGo(id: string): Promise<void> {
+    async removeUnlessNeeded(id: string): Promise<void> {
       await readTimeline(id)
       const isNeeded =
         find(id)?.turn ||

@@ -12,7 +12,7 @@ import {
   syncQuickMessageMessages,
   updateQuickMessageConversation,
 } from './cloud-api.ts'
-import { mergeMessageLists, overlaid } from './merge.ts'
+import { mergeMessageLists, withLocalChanges } from './merge.ts'
 import { type Chat, type ChatMessage, conversationFields } from './records.ts'
 
 const MESSAGES_PER_REQUEST = 20
@@ -46,13 +46,13 @@ export function createCloudPush(chats: Chats, token: () => string, chatErrors: C
       })
       const hasSent = await pushMessages(asUser, id)
       if (refusal && hasSent && chat.unsent?.includes('new')) {
-        chats.changeChat(id, (held) => ({ ...held, unsent: ['messages', ...conversationFields] }))
+        chats.changeChat(id, (existing) => ({ ...existing, unsent: ['messages', ...conversationFields] }))
         return pushChat(id)
       }
       if (refusal) throw refusal
     } catch (error) {
       if (!isQuickMessageConversationNotFoundError(error) || chat.unsent?.includes('new')) throw error
-      await chats.letGo(id)
+      await chats.removeUnlessNeeded(id)
     }
     failing.delete(id)
     chatErrors.end(`push ${id}`)
@@ -70,12 +70,12 @@ export function createCloudPush(chats: Chats, token: () => string, chatErrors: C
     const answer = isNew
       ? await createQuickMessageConversation(asUser, { id, ...values })
       : await updateQuickMessageConversation(asUser, id, values)
-    chats.changeChat(id, (held) => {
-      const waiting = held.unsent?.filter(
+    chats.changeChat(id, (existing) => {
+      const waiting = existing.unsent?.filter(
         (field) =>
-          field === 'deleted' || field === 'messages' || (field !== 'new' && held[field] !== chat[field]),
+          field === 'deleted' || field === 'messages' || (field !== 'new' && existing[field] !== chat[field]),
       )
-      return overlaid(answer, { ...held, unsent: waiting })
+      return withLocalChanges(answer, { ...existing, unsent: waiting })
     })
   }
 

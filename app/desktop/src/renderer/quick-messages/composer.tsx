@@ -57,7 +57,7 @@ export function QuickMessageComposer(props: ComposerProps) {
   const queues = () => chats.isSending() || chats.activeQueuedRequestPreviews().length > 0
 
   let composer!: HTMLElement
-  const writeOn = () => focusPromptBox(composer)
+  const focusComposer = () => focusPromptBox(composer)
   // If the open chat was deleted on another machine, another chat opens. Remove the focus from the box, so that the
   // user does not continue typing in the wrong chat.
   createEffect(
@@ -69,9 +69,9 @@ export function QuickMessageComposer(props: ComposerProps) {
 
   /** Sends the message. If it is rejected, for example because the balance is used up, the text stays in the box. */
   function send(): void {
-    if (!canSend() && !images.isUnderway()) return
-    if (!chats.send(images.takeUnderway)) return
-    writeOn()
+    if (!canSend() && !images.hasPending()) return
+    if (!chats.send(images.takePending)) return
+    focusComposer()
     props.onSent()
   }
 
@@ -91,7 +91,7 @@ export function QuickMessageComposer(props: ComposerProps) {
         onDrop={images.drop}
         onSend={send}
       />
-      <ComposerAttachments drafts={drafts} taskId={activeConversationId()} onRemoved={writeOn} />
+      <ComposerAttachments drafts={drafts} taskId={activeConversationId()} onRemoved={focusComposer} />
       <Show when={chats.activeQueuedRequestPreviews().length > 0}>
         <QueuedRequests
           requests={chats.activeQueuedRequestPreviews()}
@@ -99,7 +99,7 @@ export function QuickMessageComposer(props: ComposerProps) {
           onSend={(id) => chats.sendQueuedRequest(chats.activeConversationId(), id)}
           onRemove={(id) => {
             chats.removeQueuedRequest(chats.activeConversationId(), id)
-            if (!chats.activeQueuedRequestPreviews().length) writeOn()
+            if (!chats.activeQueuedRequestPreviews().length) focusComposer()
           }}
         />
       </Show>
@@ -122,7 +122,7 @@ export function QuickMessageComposer(props: ComposerProps) {
           )}
         </Show>
         <div class="composer-actions">
-          <AttachButton disabled={!chats.isLoaded()} onPick={() => void images.pick().then(writeOn)} />
+          <AttachButton disabled={!chats.isLoaded()} onPick={() => void images.pick().then(focusComposer)} />
           <SendButtons
             queues={queues()}
             disabled={!canSend()}
@@ -130,7 +130,7 @@ export function QuickMessageComposer(props: ComposerProps) {
             onSend={send}
             onStop={() => {
               void chats.stop()
-              writeOn()
+              focusComposer()
             }}
           />
         </div>

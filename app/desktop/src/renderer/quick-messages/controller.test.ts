@@ -139,7 +139,7 @@ test('after a sudden end of the application its turn counts as stopped, and what
   page.close()
   const next = await open(session)
   await until(() => !next.page.chats.isSending())
-  await next.page.chats.catchUp()
+  await next.page.chats.syncOpenChat()
   expect(next.page.bodies()).toEqual(['one', 'Half\n\nQuick message stopped.'])
   say(next.page.chats, 'three')
   await until(() => next.agent.requests.length === 1)
@@ -237,7 +237,7 @@ test('the list follows the cloud, with all of its pages, and keeps what changed 
 
   await cloud.call('PATCH /quick-message/conversations/chat-3', { archived: true })
   chats.selectConversation('chat-3')
-  await chats.catchUp()
+  await chats.syncOpenChat()
   expect(page.titles()).not.toContain('Chat 3')
   expect(chats.activeConversationId()).toBe(chats.conversations()[0]!.id)
 })
@@ -256,10 +256,10 @@ test('nothing is missing between the messages of two machines', async () => {
   await call(`POST ${chat}`, { id: 'c', title: 'Shared' })
   await write(0, 99)
   await page.chats.refreshConversations()
-  await page.chats.catchUp()
+  await page.chats.syncOpenChat()
   const between = Array.from({ length: 60 }, (_, index) => index + 1)
   for (const start of [0, 20, 40]) await write(...between.slice(start, start + 20))
-  await page.chats.catchUp()
+  await page.chats.syncOpenChat()
   await until(() => page.bodies().length === 62)
   expect(page.bodies()).toEqual([0, ...between, 99].map(String))
 
@@ -374,8 +374,8 @@ test('what the cloud refuses of a chat keeps no message from it', async () => {
 test('a title and a message that a firewall minds hold up nothing else', async () => {
   const { agent, page, session } = await open()
   const { chats } = page
-  Object.assign(kit.cloud.quirks, { mindsCode: true })
-  onTestFinished(() => void Object.assign(kit.cloud.quirks, { mindsCode: false }))
+  Object.assign(kit.cloud.quirks, { blocksScripts: true })
+  onTestFinished(() => void Object.assign(kit.cloud.quirks, { blocksScripts: false }))
   chats.startNewConversation()
   say(chats, 'What does <script> do?')
   await agent.answer('It runs code.')
@@ -448,7 +448,7 @@ test('a chat that is deleted elsewhere goes here too, but for what the cloud nev
     ['two', 'Two.', 'more', 'More.'],
   ])
   expect(chats.completedConversationNoticeCount()).toBe(1)
-  await chats.catchUp()
+  await chats.syncOpenChat()
   expect(chats.error()).toBe('')
   for (const id of ids.slice(1)) chats.deleteConversation(id)
   await until(() => !page.titles().length)

@@ -87,7 +87,7 @@ export function createQuickMessageController(userId: string, options: QuickMessa
   void resume()
 
   /** Loads new messages of the open chat from the cloud, and sends its unsent changes. */
-  async function catchUp(): Promise<void> {
+  async function syncOpenChat(): Promise<void> {
     const id = untrack(activeConversationId)
     if (!id) return
     await history.hydrateMessages(id)
@@ -129,7 +129,7 @@ export function createQuickMessageController(userId: string, options: QuickMessa
     selectConversation(id: string): void {
       chatErrors.end('refusal')
       list.selectConversation(id)
-      void catchUp()
+      void syncOpenChat()
     },
     drafts,
     activeChoice: models.activeChoice,
@@ -142,18 +142,18 @@ export function createQuickMessageController(userId: string, options: QuickMessa
       void resume()
       if (!untrack(list.isShown)) return
       void history.refreshConversations()
-      void catchUp()
+      void syncOpenChat()
     },
     /** Call this when the page with the quick messages opens or closes. */
     show(shown: boolean): void {
       list.setShown(shown)
       if (shown) void load().then(history.refreshConversations)
     },
-    catchUp,
+    syncOpenChat,
     refreshingConversations: history.refreshingConversations,
     async refreshConversations(): Promise<void> {
       chatErrors.endAll()
-      await Promise.all([history.refreshConversations(), catchUp()])
+      await Promise.all([history.refreshConversations(), syncOpenChat()])
     },
 
     /** Returns the messages to show. Leaves out answers without any text yet, and messages with a role that only a
@@ -180,7 +180,7 @@ export function createQuickMessageController(userId: string, options: QuickMessa
     },
     /** Sends the text and the images from the composer. Returns false if the message was rejected. Otherwise it has
      * been sent, or waits for the running turn to end. */
-    send(takeLate: () => PendingImages | undefined = () => undefined): boolean {
+    send(takePendingImages: () => PendingImages | undefined = () => undefined): boolean {
       const conversationId = untrack(activeConversation)?.id
       const choice = untrack(models.activeChoice)
       if (!conversationId) return false
@@ -189,7 +189,7 @@ export function createQuickMessageController(userId: string, options: QuickMessa
       chatErrors.end('refusal')
       list.forgetCompletion(conversationId)
       const { legacy, selection } = model
-      return drafts.send(conversationId, takeLate(), ({ text: body, attachments }) =>
+      return drafts.send(conversationId, takePendingImages(), ({ text: body, attachments }) =>
         turns.submit(
           prepareQuickMessageRequest({
             conversationId,

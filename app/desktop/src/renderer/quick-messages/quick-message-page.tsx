@@ -59,11 +59,11 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
   onMount(() => chats.show(true))
   refreshWhileVisible(chats.readAgain)
   const openId = createMemo(() => chats.activeConversation()?.id)
-  createEffect(on(openId, () => void chats.catchUp()))
+  createEffect(on(openId, () => void chats.syncOpenChat()))
   createEffect(() => props.onCompletedConversationNoticeCountChange(chats.completedConversationNoticeCount()))
   // A chat with a new answer opens at its end, so forget how far the user had scrolled it before.
   createEffect(() => {
-    for (const id of chats.completedConversationIds()) list?.forgetPlace(id)
+    for (const id of chats.completedConversationIds()) list?.forgetScrollPosition(id)
   })
   onCleanup(() => {
     chats.show(false)

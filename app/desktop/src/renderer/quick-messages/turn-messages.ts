@@ -49,7 +49,7 @@ export function newMessages(request: QueuedQuickMessageRequest, { displayName, e
 export function shownParts(message: ChatMessage): TaskChatItem[] {
   const { id, error, body, createdAt, createdAtIso } = message
   if (!error || !body.endsWith(error)) return [message]
-  const said = body.slice(0, -error.length).trim()
+  const text = body.slice(0, -error.length).trim()
   const reason: TaskChatItem = {
     id: error.startsWith(STOPPED) ? `${id}-stopped` : reasonIdOf(id),
     role: 'system',
@@ -58,7 +58,7 @@ export function shownParts(message: ChatMessage): TaskChatItem[] {
     createdAt,
     createdAtIso,
   }
-  return said ? [{ ...message, body: said }, reason] : [reason]
+  return text ? [{ ...message, body: text }, reason] : [reason]
 }
 
 /** Returns the answer as it is stored at the end of a turn. If the turn has failed, the text received until then is

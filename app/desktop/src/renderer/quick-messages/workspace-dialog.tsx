@@ -204,10 +204,10 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
     (text) => setMessage({ ok: false, text }),
   )
 
-  async function localPlace(): Promise<QuickMessageWorkspace | undefined> {
+  async function localWorkspace(): Promise<QuickMessageWorkspace | undefined> {
     await picker.answered()
     const path = localPath().trim()
-    if (isWholePath(path)) return { kind: 'local', ...(path && { path }) }
+    if (isAbsolutePath(path)) return { kind: 'local', ...(path && { path }) }
     // Reject a relative path, because its meaning would depend on the folder from which the application was started.
     setMessage({ ok: false, text: t('wholePathRequired') })
   }
@@ -234,7 +234,7 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
      * another chat may be open by now and would get the workspace. */
     async save(): Promise<void> {
       setSaving(true)
-      const workspace = kind() === 'ssh' ? await detect() : await localPlace()
+      const workspace = kind() === 'ssh' ? await detect() : await localWorkspace()
       setSaving(false)
       if (workspace && isOpen) props.onSave(workspace)
     },
@@ -243,7 +243,7 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
 
 /** True if the path is absolute or begins with `~`. An empty path is allowed, too: the chat then gets a new folder of
  * its own. */
-const isWholePath = (path: string): boolean => !path || /^(?:\/|~(?:$|[\\/])|[a-z]:[\\/]|\\\\)/i.test(path)
+const isAbsolutePath = (path: string): boolean => !path || /^(?:\/|~(?:$|[\\/])|[a-z]:[\\/]|\\\\)/i.test(path)
 
 async function validateRemoteWorkspace({
   target,

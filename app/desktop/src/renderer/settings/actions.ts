@@ -26,8 +26,8 @@ export function createNotices() {
         try {
           const text = await work()
           if (!text) return
-          const told = setNotice({ text, isError: false })
-          if (shownMs) setTimeout(() => notice() === told && clear(), shownMs)
+          const shown = setNotice({ text, isError: false })
+          if (shownMs) setTimeout(() => notice() === shown && clear(), shownMs)
         } catch (error) {
           setNotice({ text: (error instanceof Error && error.message) || failure, isError: true })
         } finally {

@@ -14,7 +14,7 @@ import { createDraft } from './draft.ts'
 import type { SettingsDialogProps } from './sections.ts'
 
 type Provider = WithKeyMark<CustomModelProvider>
-const UNREAD: Provider[] = []
+const NOT_LOADED: Provider[] = []
 /** Stands for the id of a provider that has not been saved yet. */
 const NEW = ''
 const SAVED_SHOWN_MS = 10_000
@@ -33,9 +33,9 @@ export function createCustomModels(props: SettingsDialogProps) {
   const changing = notices.createAction(SAVED_SHOWN_MS)
   const testing = notices.createAction()
   /** The form below which the result of the last action is shown. */
-  const [toldIn, setToldIn] = createSignal<'provider' | 'model'>('provider')
+  const [noticeForm, setNoticeForm] = createSignal<'provider' | 'model'>('provider')
 
-  const [providers, setProviders] = createSignal(UNREAD)
+  const [providers, setProviders] = createSignal(NOT_LOADED)
   /** Id of the provider that the user has selected. Until then it is undefined, and the first provider is shown. */
   const [chosenProvider, setChosenProvider] = createSignal<string>()
   const [chosenModel, setChosenModel] = createSignal<string>()
@@ -56,10 +56,10 @@ export function createCustomModels(props: SettingsDialogProps) {
   /** True if saving a model also saves the provider's form, because the user has edited that form or tested it
    * successfully. Selecting a standard model fills in the provider's form, too, but must not change the provider:
    * that would affect its other models. */
-  let isProviderMeant = false
+  let savesProvider = false
   const showProvider = (chosen?: string) =>
     batch(() => {
-      isProviderMeant = false
+      savesProvider = false
       showModel()
       providerForm.reset()
       setChosenProvider(chosen)
@@ -100,12 +100,12 @@ export function createCustomModels(props: SettingsDialogProps) {
       if (!sending.isStillShown()) return
       setChosenProvider(id ?? addedId(before, list))
       sending.markStored()
-      isProviderMeant = providerForm.isChanged()
+      savesProvider = providerForm.isChanged()
     })
   }
   const saveCustomProviderConfig = () =>
     changing.run(async () => {
-      setToldIn('provider')
+      setNoticeForm('provider')
       await storeProvider()
       await refreshFlattenedCustomModels()
       return t('customModelSaved')
@@ -113,12 +113,12 @@ export function createCustomModels(props: SettingsDialogProps) {
 
   const saveCustomModelConfig = () =>
     changing.run(async () => {
-      setToldIn('model')
+      setNoticeForm('model')
       const owner = provider()
       if (!owner) throw new Error('Save a Model Provider before adding models.')
       const sending = modelForm.send()
       const id = model()?.id
-      if (isProviderMeant && providerForm.isChanged()) await storeProvider()
+      if (savesProvider && providerForm.isChanged()) await storeProvider()
       const list = await providerModelOperations().saveCustomProviderModel({
         providerId: owner.id,
         id,
@@ -136,7 +136,7 @@ export function createCustomModels(props: SettingsDialogProps) {
 
   const deleteCustomProviderConfig = (id: string) =>
     changing.run(async () => {
-      setToldIn('provider')
+      setNoticeForm('provider')
       const list = await providerOperations().deleteCustomModelProvider(id)
       batch(() => {
         if (provider()?.id === id) showProvider()
@@ -148,7 +148,7 @@ export function createCustomModels(props: SettingsDialogProps) {
 
   const deleteCustomModelConfig = (providerId: string, modelId: string) =>
     changing.run(async () => {
-      setToldIn('model')
+      setNoticeForm('model')
       const list = await providerModelOperations().deleteCustomProviderModel({ providerId, modelId })
       batch(() => {
         if (model()?.id === modelId) showModel()
@@ -161,7 +161,7 @@ export function createCustomModels(props: SettingsDialogProps) {
   /** Tests the values in the forms, even if they have not been saved. */
   const testCustomModelConfig = () =>
     testing.run(async () => {
-      setToldIn('model')
+      setNoticeForm('model')
       const sending = modelForm.send()
       const { baseUrl, wireApi, apiKey } = providerForm.values()
       const result = await agentOperations('Custom model test is').testCustomModel({
@@ -175,14 +175,14 @@ export function createCustomModels(props: SettingsDialogProps) {
       // Ignore the result if the user has selected another model during the test.
       if (!sending.isStillShown()) return
       if (!result.ok) throw new Error(result.error || t('customModelTestFailed'))
-      isProviderMeant = true
+      savesProvider = true
       return t('customModelTestSucceeded')
     }, 'Failed to test custom model.')
 
   return {
     providers,
     /** True once the providers have been loaded. Before that, `providers` is empty. */
-    isKnown: () => providers() !== UNREAD,
+    isKnown: () => providers() !== NOT_LOADED,
     provider,
     model,
     providerForm,
@@ -191,7 +191,7 @@ export function createCustomModels(props: SettingsDialogProps) {
       // Keep the shown provider selected while the user types. Otherwise the form could switch to another provider when
       // the list of providers has been loaded.
       setChosenProvider(provider()?.id ?? NEW)
-      isProviderMeant = true
+      savesProvider = true
       providerForm.type(fields)
     },
     normalizeBaseUrl(): void {
@@ -215,7 +215,7 @@ export function createCustomModels(props: SettingsDialogProps) {
     loading: loading.busy,
     loadError: () => reads.notice()?.text ?? '',
     closeLoadError: reads.clear,
-    noticeIn: (form: 'provider' | 'model') => (toldIn() === form ? notices.notice() : undefined),
+    noticeIn: (form: 'provider' | 'model') => (noticeForm() === form ? notices.notice() : undefined),
     changing: changing.busy,
     testing: testing.busy,
     busy: () => changing.busy() || testing.busy(),

@@ -25,7 +25,7 @@ import './auth-screen.css'
 interface AuthScreenProps {
   /** Email address of the user whom the cloud has just signed out. The form then contains this address and says what
    * happened. */
-  sentAway?: string
+  signedOutEmail?: string
   /** Called after the sign-in session has been stored. */
   onAuthenticated: (session: AuthSession) => void
 }
@@ -33,7 +33,7 @@ interface AuthScreenProps {
 export function AuthScreen(props: AuthScreenProps) {
   const [mode, setMode] = createSignal<AuthMode>('login')
   const [form, setForm] = createStore<AuthForm>({
-    email: props.sentAway ?? '',
+    email: props.signedOutEmail ?? '',
     displayName: '',
     password: '',
     confirmPassword: '',
@@ -42,7 +42,7 @@ export function AuthScreen(props: AuthScreenProps) {
   const [resetCodeSent, setResetCodeSent] = createSignal(false)
   const [busy, setBusy] = createSignal<'submitting' | 'requesting code'>()
   const [error, setError] = createSignal('')
-  const [notice, setNotice] = createSignal(props.sentAway ? t('sessionEnded') : '')
+  const [notice, setNotice] = createSignal(props.signedOutEmail ? t('sessionEnded') : '')
   const cooldown = createCooldown()
   /** Ignores the responses to earlier requests after the user has switched to another form, such as "Create
    * account". */
@@ -82,11 +82,11 @@ export function AuthScreen(props: AuthScreenProps) {
     if (refused) return
     setForm('email', email)
     setBusy('requesting code')
-    const stillCounts = staleGuard.begin()
+    const isCurrent = staleGuard.begin()
     try {
       const { cooldownSeconds } = await sendEmailCode({ email, purpose })
       const mailPath = (await getBridge()?.config.getLocalPaths())?.mailPath
-      if (!stillCounts()) return
+      if (!isCurrent()) return
       setForm('verificationCode', '')
       const hint = mailPath ? ` No e-mail leaves this machine: the code is in ${mailPath}.` : ''
       setNotice(`Verification code sent. It expires in 10 minutes.${hint}`)
@@ -94,9 +94,9 @@ export function AuthScreen(props: AuthScreenProps) {
       if (purpose === 'reset_password') setResetCodeSent(true)
       focusFirstEmpty()
     } catch (error) {
-      if (stillCounts()) setError(messageOf(error) || 'Failed to send verification code')
+      if (isCurrent()) setError(messageOf(error) || 'Failed to send verification code')
     } finally {
-      if (stillCounts()) setBusy(undefined)
+      if (isCurrent()) setBusy(undefined)
     }
   }
 
@@ -109,15 +109,15 @@ export function AuthScreen(props: AuthScreenProps) {
     if (mode() === 'reset' && !resetCodeSent()) return requestCode('reset_password')
     setBusy('submitting')
     setError('')
-    const stillCounts = staleGuard.begin()
+    const isCurrent = staleGuard.begin()
     try {
       // Sign in even if the user has switched to another form meanwhile: they requested the sign-in, and the cloud
       // has accepted it.
       props.onAuthenticated(await authenticate())
     } catch (error) {
-      if (stillCounts()) setError(messageOf(error) || 'Authentication failed')
+      if (isCurrent()) setError(messageOf(error) || 'Authentication failed')
     } finally {
-      if (stillCounts()) setBusy(undefined)
+      if (isCurrent()) setBusy(undefined)
     }
   }
 
@@ -199,7 +199,7 @@ export function AuthScreen(props: AuthScreenProps) {
               <Show when={notice()}>
                 {/* This text is there from the start if a session has ended. Screen readers announce such a text only
                     if it is an alert. */}
-                <p class="message selectable" role={props.sentAway ? 'alert' : 'status'}>
+                <p class="message selectable" role={props.signedOutEmail ? 'alert' : 'status'}>
                   {notice()}
                 </p>
               </Show>

@@ -5,7 +5,7 @@ import { readLocalJson, writeLocalJson } from './json-cache.ts'
 
 /** Delay in milliseconds before a failed write is repeated. If the disk was full, the user may have freed some
  * space by then. */
-const WRITE_AGAIN_MS = 10_000
+const WRITE_RETRY_MS = 10_000
 
 type Change<T> = (current: T) => T
 
@@ -93,19 +93,19 @@ export function openDocument<T>({
   }
 
   /** The value that is being written now. */
-  let underway: T | undefined
+  let writing: T | undefined
   const write = createLatest<void>(async () => {
     const next = untrack(value)
     if (next === saved) return
-    underway = next
+    writing = next
     const isWritten = await writeValue(key, next, onDisk).catch(() => false)
-    underway = undefined
+    writing = undefined
     // After a failed write, it is unknown what the file contains.
     saved = isWritten ? next : undefined
     onDisk = saved
     const hasFailed = !isWritten && getBridge() !== undefined
     setUnsaved(hasFailed)
-    if (hasFailed && !isClosed) timer ??= setTimeout(save, WRITE_AGAIN_MS)
+    if (hasFailed && !isClosed) timer ??= setTimeout(save, WRITE_RETRY_MS)
   })
 
   /** Saves the value. If the file cannot be read, writes nothing: the unread content would be lost. */
@@ -126,8 +126,8 @@ export function openDocument<T>({
    * that write, because the page would be gone by then. The main process executes the writes in order. */
   const saveLast = () => {
     const last = untrack(value)
-    if (underway === undefined) void save()
-    else if (last !== underway) writeValue(key, last, undefined).catch(() => {})
+    if (writing === undefined) void save()
+    else if (last !== writing) writeValue(key, last, undefined).catch(() => {})
   }
 
   let isClosed = false

@@ -6,7 +6,7 @@ import type { PanelLayout } from '../shell/panel-layout.ts'
 import { t } from '../text/t.ts'
 import { ForRecords } from '../ui/for-records.tsx'
 import { shortLabel } from '../ui/labels.ts'
-import { wantsLessMotion } from '../ui/list-motion.ts'
+import { prefersReducedMotion } from '../ui/list-motion.ts'
 import { ListError } from '../ui/list-states.tsx'
 import { rovingFocus } from '../ui/roving-focus.ts'
 import { bindTooltip } from '../ui/tooltip.ts'
@@ -141,7 +141,7 @@ function pulse(element: HTMLElement | undefined): void {
   for (const running of element?.getAnimations() ?? []) running.cancel()
   const ring = (width: number) => `0 0 0 ${width}px var(--accent)`
   element?.animate([{ boxShadow: ring(0) }, { boxShadow: ring(2) }, { boxShadow: ring(0) }], {
-    duration: wantsLessMotion() ? 3 * PULSE_MS : PULSE_MS,
-    iterations: wantsLessMotion() ? 1 : 3,
+    duration: prefersReducedMotion() ? 3 * PULSE_MS : PULSE_MS,
+    iterations: prefersReducedMotion() ? 1 : 3,
   })
 }

@@ -111,9 +111,9 @@ export function createTaskTodoController(
     setChanges((running) => [...running, change])
     try {
       const answer = await call(token(), ids.projectId, ids.workflowId, ids.taskId)
-        .catch(mine.doubt)
-        .catch(project.doubt)
-        .catch(ofTask.doubt)
+        .catch(mine.handleFailedChange)
+        .catch(project.handleFailedChange)
+        .catch(ofTask.handleFailedChange)
       batch(() => {
         for (const list of shown()) {
           apply(list, answer)
@@ -172,8 +172,8 @@ export function createTaskTodoController(
     },
     loadMore: (): Promise<void> => list().loadMore(),
     /** Reloads all three lists in the background, without showing that they are loading. */
-    lookAgain(): void {
-      for (const list of [mine, project, ofTask]) void list.lookAgain()
+    refreshQuietly(): void {
+      for (const list of [mine, project, ofTask]) void list.refreshQuietly()
     },
     /** Creates a todo for the task that is open. */
     async create(input: TodoInput): Promise<TaskTodo> {
@@ -224,7 +224,7 @@ function createProjectMembers(
 
   async function loadMembers(): Promise<void> {
     if (!projectKey()) return
-    const stillCounts = staleGuard.begin()
+    const isCurrent = staleGuard.begin()
     setLoading(true)
     setError('')
     let found: ProjectMember[] = []
@@ -235,7 +235,7 @@ function createProjectMembers(
     } catch (error) {
       failure = messageOf(error) || 'Unable to load project members.'
     }
-    if (!stillCounts()) return
+    if (!isCurrent()) return
     batch(() => {
       setMembers(found)
       setError(failure)

@@ -44,8 +44,8 @@ export function TaskTodoDetailPanel(props: TaskTodoDetailPanelProps) {
     () => !props.todos.saving() && props.onClose(),
   )
   keepFocusWhileDisabled(() => panel, fixed)
-  const giveFocusBack = keepFocus()
-  onCleanup(() => panel.contains(document.activeElement) && giveFocusBack())
+  const restoreFocus = keepFocus()
+  onCleanup(() => panel.contains(document.activeElement) && restoreFocus())
 
   const remove = async () => {
     const { id, title } = props.todo

@@ -91,8 +91,8 @@ export function TaskTodoPanel(props: TaskTodoPanelProps) {
   keepFocusThroughMoves(visibleItems)
   // Reload the list regularly and after each turn of the task's agent: other people assign todos to the user, and
   // agents create them.
-  refreshWhileVisible(todos.lookAgain)
-  onEnd(() => props.isAgentWorking, todos.lookAgain)
+  refreshWhileVisible(todos.refreshQuietly)
+  onEnd(() => props.isAgentWorking, todos.refreshQuietly)
   onMount(() => rovingFocus(list, '.card, .load-more'))
 
   const summaryLabel = () => {

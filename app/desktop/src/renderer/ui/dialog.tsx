@@ -34,12 +34,12 @@ const openDialogs: HTMLElement[] = []
 // pickers, which are rendered at the end of the document.
 function OpenDialog(props: DialogProps) {
   let panel!: HTMLDivElement
-  let typedIn: Element | null = null
+  let editedField: Element | null = null
   useEscapeClose(
     () => true,
     () => props.onClose(),
   )
-  const giveFocusBack = keepFocus()
+  const restoreFocus = keepFocus()
   const keepTabInside = (event: KeyboardEvent) => {
     if (event.key !== 'Tab' || event.defaultPrevented || openDialogs.at(-1) !== panel) return
     const stops = tabStops(panel)
@@ -59,7 +59,7 @@ function OpenDialog(props: DialogProps) {
   onCleanup(() => {
     openDialogs.splice(openDialogs.lastIndexOf(panel), 1)
     document.removeEventListener('keydown', keepTabInside)
-    giveFocusBack()
+    restoreFocus()
   })
   return (
     <div
@@ -69,7 +69,7 @@ function OpenDialog(props: DialogProps) {
         if (event.target !== event.currentTarget) return
         // Ignore the second press of a double click: the first one has opened the dialog.
         if (event.detail > 1) return event.preventDefault()
-        const isTyped = typedIn?.isConnected
+        const isTyped = editedField?.isConnected
         if (!isTyped) props.onClose()
         // Prevent the press from moving the focus. If the dialog stays open, the form keeps the focus. If the dialog
         // has closed, the focus has just returned to the element that had it before.
@@ -86,7 +86,7 @@ function OpenDialog(props: DialogProps) {
         aria-describedby={props.describedBy}
         tabindex="-1"
         on:input={({ target }) => {
-          typedIn = (target as Element).closest('form') ?? typedIn
+          editedField = (target as Element).closest('form') ?? editedField
         }}
       >
         {props.children}

@@ -29,7 +29,7 @@ export function bindListMotion(list: HTMLElement): () => void {
     const before = positions
     positions = measureItems(list)
     const still = list.classList.contains(SCROLLING_CLASS) || list.classList.contains(APPENDING_CLASS)
-    if (!still && !wantsLessMotion()) animate(before, positions)
+    if (!still && !prefersReducedMotion()) animate(before, positions)
   }
   const observer = new MutationObserver(() => {
     cancelAnimationFrame(frame)
@@ -65,7 +65,7 @@ export function moveFrom(element: HTMLElement, x: number, y: number): void {
   })
 }
 
-export const wantsLessMotion = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches
+export const prefersReducedMotion = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches
 
 const items = (list: HTMLElement) =>
   [...list.querySelectorAll<HTMLElement>(MOTION_SELECTOR)].filter((element) => element.dataset.motionId)

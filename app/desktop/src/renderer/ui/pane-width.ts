@@ -13,9 +13,9 @@ interface Limits {
 /** The width of a pane at the side of a page. The user changes it by dragging. It is stored, so that it is the same
  * after a restart. */
 export function createPaneWidth({ storageKey, initial, min, max, grows }: Limits) {
-  const within = (width: number) => Math.round(Math.min(max, Math.max(min, width)))
+  const clampWidth = (width: number) => Math.round(Math.min(max, Math.max(min, width)))
   const stored = Number.parseFloat(localStorage.getItem(storageKey) ?? '')
-  const [width, setWidth] = createSignal(Number.isFinite(stored) ? within(stored) : initial)
+  const [width, setWidth] = createSignal(Number.isFinite(stored) ? clampWidth(stored) : initial)
   const store = () => localStorage.setItem(storageKey, String(width()))
   const direction = grows === 'right' ? 1 : -1
   let endResize = () => {}
@@ -28,7 +28,7 @@ export function createPaneWidth({ storageKey, initial, min, max, grows }: Limits
       const from = width()
       document.body.classList.add('resizing-columns')
       endResize = startDrag(press, {
-        onMove: (x) => setWidth(within(from + x * direction)),
+        onMove: (x) => setWidth(clampWidth(from + x * direction)),
         onEnd() {
           document.body.classList.remove('resizing-columns')
           store()
@@ -37,7 +37,7 @@ export function createPaneWidth({ storageKey, initial, min, max, grows }: Limits
     },
     /** Resizes the pane by keyboard. Positive numbers move the handle to the right. */
     moveHandle(pixels: number): void {
-      setWidth(within(width() + pixels * direction))
+      setWidth(clampWidth(width() + pixels * direction))
       store()
     },
   }

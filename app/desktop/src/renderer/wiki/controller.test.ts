@@ -152,7 +152,7 @@ test('a branch that was merged and deleted gives way to main, with the document 
   file('b.md')
   const branches = ['origin/main']
   answers['origin/dev'] = { ok: false, entries: [], branches, needsBranchSelection: true, error: 'Choose' }
-  wiki.lookAgain()
+  wiki.reload()
   await vi.waitUntil(() => wiki.reader.document()?.content.includes('main'))
   expect([shown(), wiki.deadEnd()]).toEqual([['q', 'b.md', 'q origin/main b.md'], { branch: 'origin/dev' }])
 })

@@ -184,7 +184,7 @@ export function createWikiController(props: Options) {
     hasFile,
     deadEnd,
     leaveDeadEnd: () => setDeadEnd(),
-    lookAgain: () => void open(),
+    reload: () => void open(),
     async refresh(): Promise<void> {
       if (refreshing()) return
       setRefreshing(true)

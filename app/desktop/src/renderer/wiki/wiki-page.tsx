@@ -29,7 +29,7 @@ interface WikiPageProps {
  * repository at a time. */
 export function WikiPage(props: WikiPageProps) {
   const wiki = createWikiController(props)
-  refreshWhenBack(wiki.lookAgain)
+  refreshWhenBack(wiki.reload)
   const chat = createWikiChat(mergeProps(props, { wiki }))
   const treePane = createPaneWidth({
     storageKey: 'quillmere:wiki:tree-width',

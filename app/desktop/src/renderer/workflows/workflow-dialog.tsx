@@ -29,8 +29,8 @@ function OpenWorkflowDialog(props: WorkflowDialogProps) {
   const { dialog } = props
   const edited = dialog.editing
   const [name, setName] = createEdited(() => edited()?.name ?? '')
-  const [description, setDescription, othersDescription] = createEdited(() => edited()?.description ?? '')
-  const [workflowRules, setWorkflowRules, othersRules] = createEdited(() => edited()?.workflowRules ?? '')
+  const [description, setDescription, descriptionConflict] = createEdited(() => edited()?.description ?? '')
+  const [workflowRules, setWorkflowRules, rulesConflict] = createEdited(() => edited()?.workflowRules ?? '')
   const [localError, setLocalError] = createSignal('')
 
   function submit(): void {
@@ -38,7 +38,7 @@ function OpenWorkflowDialog(props: WorkflowDialogProps) {
     setLocalError(isNamed ? '' : 'Name is required.')
     if (!isNamed) return
     props.onSubmit(() => {
-      assertNoEditConflict(othersDescription, othersRules)
+      assertNoEditConflict(descriptionConflict, rulesConflict)
       return {
         name: name().trim(),
         description: description().trim(),
@@ -67,13 +67,13 @@ function OpenWorkflowDialog(props: WorkflowDialogProps) {
         />
         <span class="message">{t('workflowDescriptionHint')}</span>
       </label>
-      <EditConflictPrompt text={othersDescription} />
+      <EditConflictPrompt text={descriptionConflict} />
       <RulesTabs
         workflowRules={workflowRules()}
         projectRules={props.projectRules}
         onInput={setWorkflowRules}
       />
-      <EditConflictPrompt text={othersRules} />
+      <EditConflictPrompt text={rulesConflict} />
     </FormDialog>
   )
 }

@@ -16,7 +16,7 @@ test.each([
 ])('%s', (_, results, expected) => {
   const alarms = new Alarms()
   for (const result of results) alarms.update(result)
-  const before = alarms.areSet
+  const before = alarms.hasPending
   vi.setSystemTime(3000)
-  expect([before, alarms.areSet]).toEqual(expected)
+  expect([before, alarms.hasPending]).toEqual(expected)
 })

@@ -6,7 +6,7 @@ export class Alarms {
   readonly #due = new Map<string, number>()
 
   /** True if an alarm is set for a future time. A recurring alarm always counts. */
-  get areSet(): boolean {
+  get hasPending(): boolean {
     return [...this.#due.values()].some((at) => at > Date.now())
   }
 

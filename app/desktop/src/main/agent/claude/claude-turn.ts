@@ -53,7 +53,7 @@ export class ClaudeTurn extends AgentTurn {
   #streaming = { message: '', part: '' }
   /** IDs of the messages whose text has arrived in pieces. */
   readonly #streamed = new Set<string>()
-  #unnamed = 0
+  #wholeMessages = 0
   /** Running sub-agents: the IDs of the tool calls that have started them. */
   readonly #subagents = new Set<string>()
   /** Running tool calls, by ID. */
@@ -83,8 +83,8 @@ export class ClaudeTurn extends AgentTurn {
     const agent = asString(event.parent_tool_use_id)
     switch (event.type) {
       case 'stream_event':
-        if (!agent) this.#readPiece(asRecord(event.event))
-        if (!agent && event.abandoned_blocks) this.#withdraw(asRecord(event.abandoned_blocks))
+        if (!agent) this.#readStreamEvent(asRecord(event.event))
+        if (!agent && event.abandoned_blocks) this.#retractParts(asRecord(event.abandoned_blocks))
         break
       case 'assistant':
         if (!agent) this.#readMessage(asRecord(event.message))
@@ -94,7 +94,7 @@ export class ClaudeTurn extends AgentTurn {
         this.#followTools(event, agent)
         break
       case 'system':
-        this.#readNews(event)
+        this.#readSystemEvent(event)
         break
       case 'command_lifecycle':
         if (event.command_uuid === this.promptId && event.state !== 'queued') this.#isPromptTaken = true
@@ -103,21 +103,21 @@ export class ClaudeTurn extends AgentTurn {
         this.note(describeQuestion(asRecord(event.request)))
         break
       case 'conversation_reset':
-        this.#appendWhole('Conversation cleared. Claude Code no longer knows the messages above.')
+        this.#appendMessage('Conversation cleared. Claude Code no longer knows the messages above.')
         break
       case 'rate_limit_event':
-        this.#noteLimit(event)
+        this.#reportRateLimit(event)
         break
       case 'result':
         this.#readResult(event)
     }
   }
 
-  #readNews(event: Fields): void {
+  #readSystemEvent(event: Fields): void {
     switch (event.subtype) {
       case 'compact_boundary':
         if (asRecord(event.compact_metadata).trigger === 'manual')
-          this.#appendWhole('Conversation compacted.')
+          this.#appendMessage('Conversation compacted.')
         break
       case 'init':
         clearTimeout(this.#reportTimer)
@@ -132,13 +132,13 @@ export class ClaudeTurn extends AgentTurn {
           this.follow({ method: 'runtime/compacting', activity: 'Summing up the conversation...' })
         break
       case 'api_retry':
-        this.#noteRetry(event)
+        this.#reportRetry(event)
         break
       case 'task_started':
         if (isAgentTask(event)) this.#followSubagent(event, 'started')
         break
       case 'task_notification':
-        this.tellCommandEnd(event)
+        this.reportCommandEnd(event)
         this.#followSubagent(event, ended.find((status) => status === event.status) ?? 'cancelled')
         break
       case 'permission_denied':
@@ -149,10 +149,10 @@ export class ClaudeTurn extends AgentTurn {
     }
   }
 
-  #noteRetry({ attempt, max_retries, error_status, error }: Fields): void {
+  #reportRetry({ attempt, max_retries, error_status, error }: Fields): void {
     // The connection to the model was interrupted. Mark the incomplete message as interrupted: after the
     // retry, Claude Code sends the message again.
-    this.answer.breakOff()
+    this.answer.markInterrupted()
     const reason = firstString(error) ?? error_status
     const activity = `Reconnecting... ${attempt}/${max_retries}${reason ? `: ${reason}` : ''}`
     this.follow({ method: 'runtime/reconnecting', activity })
@@ -161,7 +161,7 @@ export class ClaudeTurn extends AgentTurn {
 
   /** Warns users with a Claude subscription before they reach its limit. Otherwise they would notice only when Claude
    * Code stops in the middle of their work. */
-  #noteLimit({ rate_limit_info }: Fields): void {
+  #reportRateLimit({ rate_limit_info }: Fields): void {
     const line = describeLimit(asRecord(rate_limit_info))
     if (line) this.note(line)
   }
@@ -179,7 +179,7 @@ export class ClaudeTurn extends AgentTurn {
     for (const part of asArray(asRecord(event.message).content).map(asRecord)) {
       if (part.type === 'tool_use' && asString(part.id)) {
         this.#tools.set(asString(part.id)!, part)
-        this.#tellItem('item/started', part, agent)
+        this.#reportTool('item/started', part, agent)
       }
       const call = part.type === 'tool_result' && asString(part.tool_use_id)
       const tool = call && this.#tools.get(call)
@@ -188,26 +188,26 @@ export class ClaudeTurn extends AgentTurn {
       const isInBackground = asString(asRecord(event.tool_use_result).backgroundTaskId) !== undefined
       if (isInBackground) this.#sessionState.commands.set(call, tool)
       const status = isInBackground ? 'inBackground' : part.is_error ? 'failed' : undefined
-      this.#tellItem('item/completed', tool, agent, status)
+      this.#reportTool('item/completed', tool, agent, status)
     }
   }
 
   /** Shows that a background command has ended, and how. The command may be from an earlier turn. */
-  tellCommandEnd({ tool_use_id, status }: Fields): void {
+  reportCommandEnd({ tool_use_id, status }: Fields): void {
     const call = asString(tool_use_id) ?? ''
     const command = this.#sessionState.commands.get(call)
     if (command && this.#sessionState.commands.delete(call))
-      this.#tellItem('item/completed', command, undefined, asString(status))
+      this.#reportTool('item/completed', command, undefined, asString(status))
   }
 
-  #tellItem(method: string, tool: Fields, agent: string | undefined, status?: string): void {
+  #reportTool(method: string, tool: Fields, agent: string | undefined, status?: string): void {
     const item = { ...describeToolUse(tool, this.#sessionState.cwd), status }
     const line = summarizeNotification({ method, params: { item } })
     this.follow({ method, threadId: agent, activity: redactSecret(line) })
     if (!agent) this.emitProgress('info', line, { sourceMethod: method, itemType: item.type })
   }
 
-  #readPiece({ type, index, message, delta, content_block }: Fields): void {
+  #readStreamEvent({ type, index, message, delta, content_block }: Fields): void {
     if (type === 'message_start') this.#streaming.message = asString(asRecord(message).id) ?? ''
     if (type === 'content_block_start') {
       this.#streaming.part = `${this.#streaming.message}/${index}`
@@ -217,15 +217,15 @@ export class ClaudeTurn extends AgentTurn {
     const piece = asRecord(delta).type === 'text_delta' && firstString(asRecord(delta).text)
     if (piece) {
       this.#streamed.add(this.#streaming.message)
-      this.#tellAnswer(this.answer.appendDelta(piece, this.#streaming.part))
+      this.#sendAnswer(this.answer.appendDelta(piece, this.#streaming.part))
     }
     if (type === 'content_block_stop') this.answer.markCompleted(this.#streaming.part)
   }
 
   /** Removes parts of a message from the answer after the connection to the model was interrupted. Claude Code names
    * the first part that it will send again; the parts before that one are kept. */
-  #withdraw({ api_message_id, from_block_index }: Fields): void {
-    this.answer.withdraw((part) => {
+  #retractParts({ api_message_id, from_block_index }: Fields): void {
+    this.answer.retract((part) => {
       const [message, index] = part.split('/')
       return message === api_message_id && Number(index) >= Number(from_block_index)
     })
@@ -235,20 +235,20 @@ export class ClaudeTurn extends AgentTurn {
    * Claude Code may request the message again as a whole. */
   #readMessage({ id, model, content }: Fields): void {
     // If a message remains incomplete, Claude Code repeats its text with the prefix "msg_cut_" in the ID.
-    const streamedAs = asString(id)?.replace(/^msg_cut_/, '') ?? ''
+    const streamedId = asString(id)?.replace(/^msg_cut_/, '') ?? ''
     // Skip a "synthetic" message: it is an error message of Claude Code itself, and the "result" event repeats it.
-    if (model === '<synthetic>' || this.#streamed.has(streamedAs)) return
-    this.#appendWhole(readClaudeContentText(content))
+    if (model === '<synthetic>' || this.#streamed.has(streamedId)) return
+    this.#appendMessage(readClaudeContentText(content))
   }
 
-  #appendWhole(message: string): void {
+  #appendMessage(message: string): void {
     if (!message) return
-    const id = `whole/${this.#unnamed++}`
-    this.#tellAnswer(this.answer.appendCompleted(message, id))
+    const id = `whole/${this.#wholeMessages++}`
+    this.#sendAnswer(this.answer.appendCompleted(message, id))
     this.answer.markCompleted(id)
   }
 
-  #tellAnswer(added: string): void {
+  #sendAnswer(added: string): void {
     this.active('claude assistant delta')
     this.follow({ method: 'item/agentMessage/delta', activity: 'Receiving assistant response' })
     this.sendDelta(added)
@@ -281,7 +281,7 @@ export class ClaudeTurn extends AgentTurn {
       this.fail(new TurnRefusedError(error, { status: Number(result.api_error_status) || undefined }))
       return
     }
-    if (this.answer.isBlank) this.#appendWhole(asString(result.result) ?? '')
+    if (this.answer.isBlank) this.#appendMessage(asString(result.result) ?? '')
     this.follow({ method: 'turn/completed', activity: 'Agent turn completed' })
     void this.complete()
   }

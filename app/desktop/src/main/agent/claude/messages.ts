@@ -19,8 +19,8 @@ export function readClaudeResultError(result: Record<string, unknown>): string |
 }
 
 /** Matches the beginning of an answer that is itself an error message. */
-const clearBeginning = /^(?:Failed to|Error:|API Error:)/
-const clearWords =
+const errorPrefix = /^(?:Failed to|Error:|API Error:)/
+const errorWords =
   /\b(?:API Error|authentication_failed|rate limit|insufficient|unauthorized|forbidden)\b|余额|额度/i
 
 /** Returns the clearest available explanation of why Claude Code exited during a turn. */
@@ -37,7 +37,7 @@ export function claudeCodeExitMessage(
   if (standardError) return standardError
   if (resultError) return resultError
   if (!answer) return `Claude Code exited with code ${code ?? 'unknown'}.`
-  if (clearBeginning.test(answer) || clearWords.test(answer)) return answer
+  if (errorPrefix.test(answer) || errorWords.test(answer)) return answer
   return `Claude Code exited with code ${code ?? 'unknown'} after partial output:\n\n${answer}`
 }
 

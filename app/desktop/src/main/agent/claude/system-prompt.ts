@@ -22,7 +22,7 @@ export async function systemPromptArgs(
   const path = claudeRulesPath(userId, taskId)
   const [isRecorded] = await Promise.all([
     recordsSystemPrompt(binary),
-    writeFileSafely(path, texts.join('\n\n'), { mode: 0o600, outlivesCrash: false }),
+    writeFileSafely(path, texts.join('\n\n'), { mode: 0o600, isDurable: false }),
   ])
   return ['--append-system-prompt-file', path, ...(isRecorded ? ['--system-prompt-snapshot', 'off'] : [])]
 }

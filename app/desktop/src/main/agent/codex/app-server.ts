@@ -3,7 +3,7 @@ import { cutText } from '@quillmere/domain/text'
 import { recordMainPerfCounter, safeLogSummary } from '../../shell/log.ts'
 import { redactedMessage, redactSecret } from '../../shell/redaction.ts'
 import { type Exit, type LiveProcess, start } from '../../workspace/process.ts'
-import { lastWords } from '../runtime/failures.ts'
+import { lastErrorMessage } from '../runtime/failures.ts'
 import type { AgentLaunch } from '../session-records.ts'
 import { normalizeCodexMethod } from '../turn/codex-notification.ts'
 import { maxErrorOutputLength, readErrorOutput } from '../turn/error-output.ts'
@@ -205,7 +205,7 @@ export class CodexAppServer {
 }
 
 const exitError = (exit: Exit | undefined, errorOutput: string) =>
-  new Error(lastWords(errorOutput) ?? `Codex app-server exited with code ${exit?.code ?? 'unknown'}`)
+  new Error(lastErrorMessage(errorOutput) ?? `Codex app-server exited with code ${exit?.code ?? 'unknown'}`)
 
 /** Returns the parameters of a message without the agent's texts and the output of its shell commands, which don't
  * belong in the log. */

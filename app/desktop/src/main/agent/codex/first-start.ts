@@ -12,7 +12,7 @@ const ready = new Set<string>()
  * application must start alone, because simultaneous first starts conflict. All others wait for it. The caller
  * must call the returned function: with true when the process has responded to its first request, or with false if
  * the start has failed. */
-export function enterCodexHome(home: string): Promise<(answered: boolean) => void> {
+export function waitForFirstStart(home: string): Promise<(answered: boolean) => void> {
   if (ready.has(home)) return Promise.resolve(() => {})
   return new Promise((enter) => {
     void inOrder(home, async () => {

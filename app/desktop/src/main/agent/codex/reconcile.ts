@@ -118,7 +118,7 @@ export class CodexTurnReconciler {
     const agents = this.#options.agents()
     // Wait until the sub-agent's new turn has begun. Before that, Codex would report the sub-agent's previous turn,
     // which has ended.
-    if (agents.some((agent) => server.activity.mayBeginYet(agent))) return this.schedule(maxTurnStartMs)
+    if (agents.some((agent) => server.activity.mayStillStart(agent))) return this.schedule(maxTurnStartMs)
     const targets = agents.flatMap((agent) => this.#target(agent) ?? [])
     if (targets.length < agents.length) {
       const counts = { probeAgentCount: agents.length, queryableTargetCount: targets.length }

@@ -114,7 +114,7 @@ async function generate(
     return refuse(redactedMessage(error, texts.notReady))
   }
   try {
-    const cwd = worktreeHere(request.worktreePath) ?? (await runtimeFolder(folder))
+    const cwd = localWorktree(request.worktreePath) ?? (await runtimeFolder(folder))
     const sessionInput = { userId, taskId, cwd, runtime }
     const answer = await promptOnce({
       ...sessionInput,
@@ -132,7 +132,7 @@ async function generate(
 
 /** Returns the path of the worktree if it exists on this machine. The worktree of a task on an SSH host doesn't exist
  * here. */
-function worktreeHere(path = ''): string | undefined {
+function localWorktree(path = ''): string | undefined {
   const folder = expandHome(path)
   return isAbsolute(folder) && isFolder(folder) ? folder : undefined
 }

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { useThrowAwayHome } from '../../shell/testing/home.ts'
 import { describeFailure } from '../codex/errors.ts'
-import { explainFailure, lastWords } from './failures.ts'
+import { explainFailure, lastErrorMessage } from './failures.ts'
 
 const home = useThrowAwayHome()
 
@@ -35,7 +35,7 @@ test.each([
   ['custom', 'Missing bearer or basic authentication in header', /^Missing bearer/],
   [
     'local-codex',
-    lastWords(launcher),
+    lastErrorMessage(launcher),
     /^Missing optional dependency \S+ Reinstall Codex: npm install -g @openai\/codex@latest$/,
   ],
   [

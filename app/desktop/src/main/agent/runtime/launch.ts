@@ -106,14 +106,14 @@ export async function runVersionProbe(
 
 /** Returns the line that contains the version number. Returns undefined if the program failed or its output has no
  * version number. */
-const orNothing = async (answer: Promise<string>): Promise<string | undefined> =>
+const versionLineOf = async (answer: Promise<string>): Promise<string | undefined> =>
   /.*\d+\.\d+.*/.exec(await answer.catch(() => ''))?.[0]
 
 export const readCodexVersion = (binary: string): Promise<string | undefined> =>
-  orNothing(runVersionProbe(binary, buildLocalCodexEnv(binary)))
+  versionLineOf(runVersionProbe(binary, buildLocalCodexEnv(binary)))
 
 export const readClaudeCodeVersion = (binary: string): Promise<string | undefined> =>
-  orNothing(runVersionProbe(binary, buildLocalClaudeCodeEnv(binary)))
+  versionLineOf(runVersionProbe(binary, buildLocalClaudeCodeEnv(binary)))
 
 /** True if the help text of this Claude Code program lists the option. */
 export const knowsOption = async (binary: string, option: string): Promise<boolean> =>

@@ -6,7 +6,7 @@ import { quillmereUserHomePath } from '../../shell/home.ts'
 export const loginNames =
   /auth(?!or)|token|passw|secret|credential|username|(^|\W)(email|otp|client-cert|certfile|key(file)?)\W*$/i
 
-export const holdsLogin = (text: string): boolean =>
+export const containsLogin = (text: string): boolean =>
   redactSecrets(text) !== text || loginValues.some((pattern) => pattern.test(text))
 
 const loginValues = [
@@ -28,7 +28,7 @@ export const entriesOf = (text: string): string[] =>
     .map((entry) => entry.trimEnd())
     .filter(Boolean)
 
-const isLogin = (entry: string): boolean => loginNames.test(entry.split('=')[0]!) || holdsLogin(entry)
+const isLogin = (entry: string): boolean => loginNames.test(entry.split('=')[0]!) || containsLogin(entry)
 
 /** Returns the text of a settings file without the entries that contain logins. Paths below "~" get the user's full
  * home directory, because "~" means another directory for an agent. */

@@ -17,8 +17,8 @@ import { codexLogin } from './launch.ts'
 
 /** Throws if the configured program doesn't exist. Don't fall back to another installed one: it may be logged in to
  * another account, and the user's code would be sent there. */
-function assertExists(binary: string | undefined, program: string, complaint: string): void {
-  if (!binary) throw new Error(complaint)
+function assertExists(binary: string | undefined, program: string, message: string): void {
+  if (!binary) throw new Error(message)
   if (!existsSync(binary)) throw new Error(`Configured ${program} binary does not exist: ${binary}`)
 }
 

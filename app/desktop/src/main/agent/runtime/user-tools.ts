@@ -10,17 +10,17 @@ import { codexPhaseRootPath, quillmereUserHomePath } from '../../shell/home.ts'
 import { shellEnvironment } from '../../workspace/shell-environment.ts'
 import type { SessionRuntime } from '../session-records.ts'
 import { isFolder } from './file-facts.ts'
-import { holdsLogin, loginNames } from './logins.ts'
+import { containsLogin, loginNames } from './logins.ts'
 import { copyCargoSettings } from './user-settings.ts'
 
 type Environment = NodeJS.ProcessEnv
 
 // Agents get only two kinds of the user's environment variables: those whose values are folders, and those in
-// `passed`. Any other variable may contain a secret.
+// `passedVariables`. Any other variable may contain a secret.
 
 const named = (...names: string[]) => new RegExp(`^(${names.join('|')})$`, 'i')
 
-const passed = named(
+const passedVariables = named(
   'TZ',
   'DOCKER_HOST',
   'COREPACK_.*',
@@ -34,7 +34,7 @@ const passed = named(
 
 /** Variables that agents don't get although their values are folders. These folders contain logins or settings, or
  * aren't folders of tools. */
-const withheld = named(
+const withheldVariables = named(
   '.*CACHE.*',
   '.*(?<!PKG_)CONFIG.*',
   '(ANSIBLE_|BUNDLE_USER_|CARGO_|COMPOSER_|CURL_|GNUPG|GRADLE_USER_|MINIKUBE_|MYSQL_|PULUMI_)HOME',
@@ -106,7 +106,7 @@ const browsers = ['CYPRESS_CACHE_FOLDER', 'PLAYWRIGHT_BROWSERS_PATH', 'PUPPETEER
 /** Returns the environment variables by which an agent with a separate home directory finds the user's tools. */
 export function toolVariables(): Environment {
   const all = Object.entries(shellEnvironment())
-  const found = all.filter(([name, value = '']) => passes(name, value))
+  const found = all.filter(([name, value = '']) => isPassedOn(name, value))
   return { ...Object.fromEntries(found), ...installedFolders() }
 }
 
@@ -127,9 +127,11 @@ function installedFolders(): Environment {
 export const screenVariables = (): Environment =>
   Object.fromEntries(Object.entries(shellEnvironment()).filter(([name]) => screen.includes(name)))
 
-function passes(name: string, value: string): boolean {
+function isPassedOn(name: string, value: string): boolean {
   if (loginNames.test(name)) return false
-  return passed.test(name) ? !holdsLogin(value) : !withheld.test(name) && namesFolders(value)
+  return passedVariables.test(name)
+    ? !containsLogin(value)
+    : !withheldVariables.test(name) && namesFolders(value)
 }
 
 /** True if the value of a variable is a folder or a list of folders, as in PYTHONPATH. */

@@ -20,11 +20,11 @@ export function createProgressBatcher(options: {
   function flush(): void {
     clearTimeout(pause)
     pause = state && setTimeout(flush, options.pauseMs)
-    const [toldLines, toldState] = [lines, state]
+    const [sentLines, sentState] = [lines, state]
     lines = []
     state = undefined
-    for (const line of toldLines) options.sendLine(line)
-    if (toldState) options.sendState(toldState)
+    for (const line of sentLines) options.sendLine(line)
+    if (sentState) options.sendState(sentState)
   }
 
   return {

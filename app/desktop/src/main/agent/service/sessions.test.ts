@@ -4,9 +4,9 @@ import {
   createAgentRuntimeSession,
   endSessionsOf,
   findSession,
-  keepSession,
   markSessionActive,
   markSessionIdle,
+  setCurrentSession,
 } from './sessions.ts'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -22,7 +22,7 @@ function rest(taskId: string, projectId = 'web') {
     permissionMode: 'auto',
     projectId,
   })
-  keepSession(session, { ...user, taskId })
+  setCurrentSession(session, { ...user, taskId })
   markSessionIdle(session)
   return session
 }

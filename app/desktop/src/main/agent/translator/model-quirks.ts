@@ -51,7 +51,7 @@ export function contextWindowOf({
 }
 
 /** Models whose context window was already requested. */
-const asked = new Set<string>()
+const requested = new Set<string>()
 /** Maximum time for which the start of a turn waits for the list of models. */
 const patienceMs = 2000
 /** Names that services have for the context window in their lists of models. */
@@ -68,8 +68,8 @@ const lengthNames = [
  * long. */
 export async function askContextWindow(baseUrl: string, model: string, apiKey: string): Promise<void> {
   const key = keyOf(baseUrl, model)
-  if (asked.has(key)) return
-  asked.add(key)
+  if (requested.has(key)) return
+  requested.add(key)
   await settlesWithin(patienceMs, readModelList(baseUrl, model, apiKey))
 }
 

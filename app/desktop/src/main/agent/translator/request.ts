@@ -98,7 +98,7 @@ export function requestToChat(
 }
 
 /** Message to insert between a tool result and a user message if the service requires one there. */
-const wordsAfterTools: ChatMessage = { role: 'assistant', content: 'I was interrupted here.' }
+const textAfterTools: ChatMessage = { role: 'assistant', content: 'I was interrupted here.' }
 
 /** Returns the request with the changes that this model's service needs. */
 function withQuirks(body: ChatBody, quirks: ModelQuirks): ChatBody {
@@ -110,7 +110,7 @@ function withQuirks(body: ChatBody, quirks: ModelQuirks): ChatBody {
     const isInterrupted = message.role === 'user' && body.messages[index - 1]?.role === 'tool'
     const adapted = without(message)
     if (wantsThoughts && message.tool_calls) adapted.reasoning_content ??= ''
-    return wantsWordsAfterTools && isInterrupted ? [wordsAfterTools, adapted] : [adapted]
+    return wantsWordsAfterTools && isInterrupted ? [textAfterTools, adapted] : [adapted]
   })
   return { ...without(body), messages: wantsTurns ? alternate(messages) : messages }
 }
@@ -124,7 +124,7 @@ function alternate(messages: ChatMessage[]): ChatMessage[] {
     const last = turns.at(-1)
     if (last?.role === message.role && message.role !== 'tool' && !last.tool_calls)
       turns.splice(-1, 1, { ...last, ...message, content: joined(last.content, message.content) })
-    else if (last?.role === 'tool' && message.role === 'user') turns.push(wordsAfterTools, message)
+    else if (last?.role === 'tool' && message.role === 'user') turns.push(textAfterTools, message)
     else turns.push(message)
   }
   return turns
@@ -159,7 +159,7 @@ function withoutImages(request: ResponsesRequest): ResponsesRequest {
 }
 
 /** Parameters of the function that represents a tool with plain text input. The model puts the text into `input`. */
-const takesText = {
+const textParameters = {
   type: 'object',
   properties: { input: { type: 'string', description: 'Raw tool input' } },
   required: ['input'],
@@ -183,7 +183,8 @@ function toolsToChat(list: Tool[], known: AgentTools, namespace?: string): objec
     if (chatName({ name: ownName, namespace: owner }, known)) return []
     const name = freeName(owner ? `${owner}__${ownName}` : ownName, known)
     known.set(name, { name: ownName, namespace: owner, kind })
-    const parameters = kind === 'custom' ? takesText : (tool.parameters ?? { type: 'object', properties: {} })
+    const parameters =
+      kind === 'custom' ? textParameters : (tool.parameters ?? { type: 'object', properties: {} })
     return [{ type: 'function', function: { name, description: tool.description ?? '', parameters } }]
   })
 }

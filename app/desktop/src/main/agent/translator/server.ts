@@ -15,7 +15,7 @@ import type { TruncationReason } from '@quillmere/domain/agent-turn'
 import type { WireApi } from '@quillmere/domain/custom-models'
 import { isCertificateError } from '../../network/certificates.ts'
 import { type Call, isOnThisMachine, NotConnectedError, send } from '../../network/send.ts'
-import { redactSecret, showInstead } from '../../shell/redaction.ts'
+import { redactSecret, replaceInOutput } from '../../shell/redaction.ts'
 import { currentToken } from '../../shell/session.ts'
 import { askInChat, estimateTokens } from './chat.ts'
 import { eventText } from './event-stream.ts'
@@ -23,10 +23,10 @@ import { quirksOf, rememberQuirks } from './model-quirks.ts'
 import { followAnswer } from './responses.ts'
 import {
   isSuccess,
-  lengthRefused,
   ModelServiceError,
   OutageError,
   type RetryState,
+  readLengthError,
   readModelServiceError,
   reportFailure,
 } from './service-errors.ts'
@@ -58,7 +58,7 @@ export async function agentUrlOf(service: Service): Promise<string> {
   const path = known?.[0] ?? `/${randomUUID()}/v1`
   services.set(path, service)
   const url = `http://127.0.0.1:${port}${path}`
-  showInstead(`${url}/responses`, addressOf(service))
+  replaceInOutput(`${url}/responses`, addressOf(service))
   return url
 }
 
@@ -70,7 +70,7 @@ function listen(): Promise<number> {
     const service = services.get(request.url?.replace(/\/responses$/, '') ?? '')
     if (!service || request.method !== 'POST') response.writeHead(404).end()
     // After an unexpected error, close the connection. Codex then retries, as it does after an interrupted answer.
-    else passOn(service, request, response).catch(() => response.destroy())
+    else forwardRequest(service, request, response).catch(() => response.destroy())
   })
   // Never close idle connections. Codex keeps its connection open while its tools run, and its next request would
   // fail.
@@ -86,23 +86,23 @@ const maxHops = 5
 
 /** Sends a request and follows redirects, for example from http to https or from an old path to the new one. A
  * redirect to another host, or from https to http, isn't followed, because the API key would be sent there. */
-async function postTo(url: string, call: Call, way = 1): Promise<http.IncomingMessage> {
+async function postTo(url: string, call: Call, hop = 1): Promise<http.IncomingMessage> {
   const response = await send(url, call)
   const { statusCode = 0, headers } = response
   const { location = '' } = headers
-  if (statusCode < 300 || statusCode >= 400 || way === maxHops || !URL.canParse(location, url))
+  if (statusCode < 300 || statusCode >= 400 || hop === maxHops || !URL.canParse(location, url))
     return response
   const [from, to] = [new URL(url), new URL(location, url)]
   if (to.hostname !== from.hostname || (to.protocol !== 'https:' && to.protocol !== from.protocol))
     return response
   response.resume()
-  return postTo(to.href, call, way + 1)
+  return postTo(to.href, call, hop + 1)
 }
 
 /** Maximum time for connecting to a service. Without a network, some systems try for minutes. */
 const connectMs = 20_000
 
-async function passOn(
+async function forwardRequest(
   service: Service,
   request: http.IncomingMessage,
   response: http.ServerResponse,
@@ -128,7 +128,7 @@ async function passOn(
       const postChat = (body: object) => post(JSON.stringify(body), headers)
       return askInChat(baseUrl, JSON.parse(sent.toString()), postChat, onTruncated)
     }
-    const headers = endToEnd(request.headers)
+    const headers = endToEndHeaders(request.headers)
     const upstream = await (isGateway
       ? postWithSession(
           authorization,
@@ -146,14 +146,14 @@ async function passOn(
     const events = await ask()
     response.writeHead(200, eventStream)
     sendKeepAlives(response)
-    for await (const whole of events) response.write(whole)
+    for await (const event of events) response.write(event)
     retryStates.delete(String(thread))
     if (!isGateway) learnContextWindow(baseUrl, sent)
   } catch (error) {
     if (signal.aborted) return
     if (error instanceof ModelServiceError && !isGateway) learnContextWindow(baseUrl, sent, error)
-    const isTold = error instanceof ModelServiceError || error instanceof OutageError
-    const reason = isTold ? error : connectionError(error, service, response.headersSent)
+    const isExplained = error instanceof ModelServiceError || error instanceof OutageError
+    const reason = isExplained ? error : connectionError(error, service, response.headersSent)
     // After "not found", add the complete URL to the message. Usually the configured base URL is slightly
     // wrong, and the user can't see anywhere else which URL was requested.
     if (error instanceof ModelServiceError && error.status === 404)
@@ -200,7 +200,7 @@ const answered = new Set<string>()
 /** True if a service that can't be reached will probably be available when the network is back. False for a custom
  * provider that has never responded, because its URL may be wrong, and for one on this machine, because that doesn't
  * need the network. */
-const isWorthWaiting = ({ baseUrl, isGateway }: Service): boolean =>
+const isProbablyOutage = ({ baseUrl, isGateway }: Service): boolean =>
   isGateway || (answered.has(baseUrl) && !isOnThisMachine(baseUrl))
 
 /** Reasons why the newest answers are incomplete, by the ID of the Codex conversation. Codex itself doesn't get the
@@ -223,7 +223,7 @@ function retryStateOf(thread: string): RetryState {
   const known = retryStates.get(thread)
   // If Codex hasn't retried by the time `until`, the failures belong to an earlier turn. Start counting anew.
   const retryState =
-    known && known.until > Date.now() ? known : { failures: 0, pauses: 0, waited: 0, until: 0 }
+    known && known.until > Date.now() ? known : { failures: 0, pauses: 0, waitedSeconds: 0, until: 0 }
   retryStates.set(thread, retryState)
   return retryState
 }
@@ -233,7 +233,7 @@ function retryStateOf(thread: string): RetryState {
  * service has accepted a conversation that is longer than the known window, the known value was wrong and is
  * deleted. */
 function learnContextWindow(baseUrl: string, sent: Buffer, serviceError?: ModelServiceError): void {
-  const refused = serviceError && lengthRefused(serviceError)
+  const refused = serviceError && readLengthError(serviceError)
   if (serviceError && !refused) return
   const request = JSON.parse(sent.toString())
   const { contextWindow: known = Number.POSITIVE_INFINITY } = quirksOf(baseUrl, request.model)
@@ -248,9 +248,9 @@ function connectionError(error: unknown, service: Service, hasBegun: boolean): E
   const reason = isCertificateError(error)
     ? 'this machine does not trust its certificate'
     : (cause?.code ?? message)
-  const way = proxy ? ` through the proxy ${proxy}` : ''
-  const words = `The model service at ${service.baseUrl} cannot be reached${way}: ${reason}`
-  return error instanceof NotConnectedError && isWorthWaiting(service)
+  const viaProxy = proxy ? ` through the proxy ${proxy}` : ''
+  const words = `The model service at ${service.baseUrl} cannot be reached${viaProxy}: ${reason}`
+  return error instanceof NotConnectedError && isProbablyOutage(service)
     ? new OutageError(words)
     : new Error(words)
 }
@@ -261,14 +261,14 @@ const eventStream = { 'content-type': 'text/event-stream' }
  * large file. Codex needs events for two reasons: after some minutes without any it gives up, and after the user has
  * stopped a turn it closes the connection only when the next event arrives. */
 function sendKeepAlives(response: http.ServerResponse): void {
-  const beat = eventText({ type: 'response.created', response: {} })
-  const timer = setInterval(() => response.write(beat), 1000)
+  const keepAlive = eventText({ type: 'response.created', response: {} })
+  const timer = setInterval(() => response.write(keepAlive), 1000)
   response.once('close', () => clearInterval(timer))
 }
 
 /** Returns those of Codex's request headers that are also sent to the service. Headers that apply only to one
  * connection are left out. So is "accept-encoding": we read the response, so it must not be compressed. */
-const endToEnd = (headers: http.IncomingHttpHeaders): Record<string, string> =>
+const endToEndHeaders = (headers: http.IncomingHttpHeaders): Record<string, string> =>
   Object.fromEntries(
     Object.entries(headers).flatMap(([name, value]) =>
       /^(?:host|connection|keep-alive|transfer-encoding|content-length|accept-encoding|expect)$/.test(name)

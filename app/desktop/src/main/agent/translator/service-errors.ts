@@ -27,8 +27,12 @@ export const isSuccess = ({ statusCode = 0 }: IncomingMessage): boolean =>
 
 export async function readModelServiceError(response: IncomingMessage): Promise<ModelServiceError> {
   const { statusCode = 0, headers } = response
-  const said = await text(response).catch(() => '')
-  return new ModelServiceError(statusCode, extractErrorMessage(said, statusCode), pauseOf(headers, said))
+  const responseText = await text(response).catch(() => '')
+  return new ModelServiceError(
+    statusCode,
+    extractErrorMessage(responseText, statusCode),
+    retryAfterOf(headers, responseText),
+  )
 }
 
 export type ServiceError = { code?: unknown; message?: unknown } | string
@@ -43,9 +47,9 @@ const statuses: Record<string, number> = {
 
 /** Returns the error in a response that began with the status "200 OK". Either the service has reported an error in
  * the middle of its answer (`error`), or the response contains no answer at all, such as a web page. */
-export function errorInResponse(said: string, error?: ServiceError | null): ModelServiceError {
+export function errorInResponse(responseText: string, error?: ServiceError | null): ModelServiceError {
   if (!error) {
-    const words = said.replace(/<(script|style)\b.*?<\/\1>|<[^>]*>/gs, ' ').replace(/\s+/g, ' ')
+    const words = responseText.replace(/<(script|style)\b.*?<\/\1>|<[^>]*>/gs, ' ').replace(/\s+/g, ' ')
     return new ModelServiceError(
       200,
       `The model service gave no answer, only this: ${cutText(words.trim(), 500)}`,
@@ -54,7 +58,7 @@ export function errorInResponse(said: string, error?: ServiceError | null): Mode
   const { code } = typeof error === 'string' ? { code: undefined } : error
   const status = Number(code) >= 400 ? Number(code) : (statuses[String(code)] ?? 500)
   const words = typeof error === 'string' ? error : JSON.stringify(error)
-  return new ModelServiceError(status, extractErrorMessage(words, status), pauseOf({}, said))
+  return new ModelServiceError(status, extractErrorMessage(words, status), retryAfterOf({}, responseText))
 }
 
 /** Throws if the response is a web page. This happens if the configured URL is that of a website, not of its API. */
@@ -64,7 +68,7 @@ export async function assertNotHtml(response: IncomingMessage): Promise<void> {
 
 /** Returns how many seconds the service asks us to wait, according to the "retry-after" header or the error
  * message. */
-function pauseOf(headers: IncomingHttpHeaders, said: string): number | undefined {
+function retryAfterOf(headers: IncomingHttpHeaders, responseText: string): number | undefined {
   const after = headers['retry-after']
   if (after)
     return Number(after) >= 0
@@ -72,7 +76,7 @@ function pauseOf(headers: IncomingHttpHeaders, said: string): number | undefined
       : Math.max(0, (Date.parse(after) - Date.now()) / 1000) || undefined
   const [, minutes = 0, count = 0, unit] =
     /(?:\bagain in|\bretry (?:in|after)|retryDelay"?:) *"?(?:(\d+) ?m(?!s)(?:in\w*)? ?)?(?:(\d+(?:\.\d+)?) ?(ms|s))?/i.exec(
-      said,
+      responseText,
     ) ?? []
   return Number(minutes) * 60 + Number(count) / (unit === 'ms' ? 1000 : 1) || undefined
 }
@@ -94,7 +98,7 @@ const tooLong =
 
 /** Returns an object if the error says that the conversation is too long for the model. The object contains the
  * context window if the message names it. Returns undefined for any other error. */
-export function lengthRefused({
+export function readLengthError({
   status,
   message,
 }: ModelServiceError): { contextWindow?: number } | undefined {
@@ -120,7 +124,7 @@ export interface RetryState {
   /** Number of times that the service has asked us to wait, for example after too many requests. */
   pauses: number
   /** Total time that Codex was told to wait, in seconds. */
-  waited: number
+  waitedSeconds: number
   /** Time by which Codex has certainly sent its next request, in epoch milliseconds. */
   until: number
 }
@@ -128,7 +132,7 @@ export interface RetryState {
 const maxWaitSeconds = 15 * 60
 /** Returns the seconds until the next retry while the network is down. The pauses become longer, because Codex retries
  * at most 100 times: with 5 seconds each, it would give up after about half of the maximum waiting time. */
-const outagePause = ({ waited }: RetryState) => (waited < 60 ? 5 : 10)
+const outageRetrySeconds = ({ waitedSeconds }: RetryState) => (waitedSeconds < 60 ? 5 : 10)
 const maxFailures = 4
 
 export const waitingForNetwork = 'Waiting for the network.'
@@ -137,32 +141,35 @@ export const waitingForNetwork = 'Waiting for the network.'
  * the time in the message ("Will try again in 5s"), shorten the conversation, or give up and show the message. */
 export function reportFailure(error: Error, retryState: RetryState): ResponsesEvent {
   const words = /[.!?。]$/.test(error.message) ? error.message : `${error.message}.`
-  const again = (seconds: number, reason: string) => {
-    retryState.waited += seconds
+  const retryAfter = (seconds: number, reason: string) => {
+    retryState.waitedSeconds += seconds
     retryState.until = Date.now() + (seconds + 60) * 1000
     return failure(`${reason} Will try again in ${Math.ceil(seconds)}s.`, 'rate_limit_exceeded')
   }
   retryState.until = 0
   // The code "invalid_prompt" makes Codex show the message and give up.
-  const forGood = failure(words, 'invalid_prompt')
+  const permanentFailure = failure(words, 'invalid_prompt')
   if (error instanceof OutageError) {
-    const seconds = outagePause(retryState)
-    return retryState.waited + seconds > maxWaitSeconds ? forGood : again(seconds, waitingForNetwork)
+    const seconds = outageRetrySeconds(retryState)
+    return retryState.waitedSeconds + seconds > maxWaitSeconds
+      ? permanentFailure
+      : retryAfter(seconds, waitingForNetwork)
   }
   if (error instanceof ModelServiceError) {
-    const length = lengthRefused(error)
+    const length = readLengthError(error)
     if (length) {
       const { contextWindow = minContextWindow } = length
-      return contextWindow < minContextWindow ? forGood : failure(words, 'context_length_exceeded')
+      return contextWindow < minContextWindow ? permanentFailure : failure(words, 'context_length_exceeded')
     }
     const { status, pause = 0 } = error
     if (status === 429 || (pause && status >= 500)) {
       // Some services ask for a pause that is too short, again and again. So wait longer each time.
       const seconds = Math.max(pause, Math.min(2 ** retryState.pauses++, 60))
-      if (isAccountEmpty(error) || retryState.waited + seconds > maxWaitSeconds) return forGood
-      return again(seconds, "The model's provider has asked for a pause.")
+      if (isAccountEmpty(error) || retryState.waitedSeconds + seconds > maxWaitSeconds)
+        return permanentFailure
+      return retryAfter(seconds, "The model's provider has asked for a pause.")
     }
-    if (status < 500 && status !== 408) return forGood
+    if (status < 500 && status !== 408) return permanentFailure
   }
-  return retryState.failures < maxFailures ? again(2 ** retryState.failures++, words) : forGood
+  return retryState.failures < maxFailures ? retryAfter(2 ** retryState.failures++, words) : permanentFailure
 }

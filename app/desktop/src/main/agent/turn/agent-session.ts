@@ -52,7 +52,7 @@ export abstract class AgentRuntimeSession<Turn extends AgentTurn = AgentTurn> {
   /** True if the agent's process must not be replaced by a new one now, because the agent has background commands
    * or a scheduled wake-up. The new process would assume that the commands have ended, and their results would be
    * lost. */
-  get mustStay(): boolean {
+  get mustKeepProcess(): boolean {
     return false
   }
 
@@ -100,7 +100,7 @@ export abstract class AgentRuntimeSession<Turn extends AgentTurn = AgentTurn> {
     this.#usageContext = text
     const usageContextFile = codexUsageContextPath(userId, taskId)
     try {
-      await writeFileSafely(usageContextFile, text, { mode: 0o600, outlivesCrash: false })
+      await writeFileSafely(usageContextFile, text, { mode: 0o600, isDurable: false })
     } catch (error) {
       this.#usageContext = ''
       this.log('warn', 'usage_context_write_failed', { usageContextFile, error: String(error) })
@@ -149,7 +149,7 @@ export abstract class AgentRuntimeSession<Turn extends AgentTurn = AgentTurn> {
   protected abstract sendPrompt(
     turn: Turn,
     text: string,
-    apart: Pick<AgentPrompt, 'rules' | 'context'>,
+    instructions: Pick<AgentPrompt, 'rules' | 'context'>,
   ): Promise<void>
 
   protected forgetTurn(turn: Turn): void {

@@ -20,7 +20,7 @@ test('what broke off is shown, and no part of the answer in the end', () => {
   answer.appendDelta('One.', 'a')
   answer.markCompleted('a')
   answer.appendDelta('Half a\n\n', 'b')
-  answer.breakOff()
+  answer.markInterrupted()
   expect(answer.appendDelta('Whole.', 'c')).toBe('Whole.')
   expect(answer.final).toBe('One.\n\nWhole.')
 })

@@ -40,15 +40,15 @@ export class AgentAnswer {
   }
 
   /** Marks the message that is being received as interrupted. The agent sends it again as a new message. */
-  breakOff(): void {
+  markInterrupted(): void {
     const last = this.#messages.at(-1)
     if (last?.state === 'open') last.state = 'broken'
   }
 
-  /** Marks the messages whose IDs `isMeant` accepts as interrupted, even if they seemed complete. The agent sends their
-   * text again. */
-  withdraw(isMeant: (messageId: string) => boolean): void {
-    for (const message of this.#messages) if (isMeant(message.id ?? '')) message.state = 'broken'
+  /** Marks the messages whose IDs `isRetracted` accepts as interrupted, even if they seemed complete. The agent sends
+   * their text again. */
+  retract(isRetracted: (messageId: string) => boolean): void {
+    for (const message of this.#messages) if (isRetracted(message.id ?? '')) message.state = 'broken'
   }
 
   appendDelta(piece: string, messageId: string | undefined): string {
@@ -69,9 +69,9 @@ export class AgentAnswer {
 
   #append(piece: string, id: string | undefined): string {
     let message = this.#messages.at(-1)
-    const goesOn = message && (id === undefined ? message.state === 'open' : message.id === id)
-    const boundary = !goesOn && this.#hasContent ? markdownParagraphBoundary(this.#ending) : ''
-    if (!message || !goesOn) {
+    const isContinued = message && (id === undefined ? message.state === 'open' : message.id === id)
+    const boundary = !isContinued && this.#hasContent ? markdownParagraphBoundary(this.#ending) : ''
+    if (!message || !isContinued) {
       message = { id, text: '', state: 'open' }
       this.#messages.push(message)
     }

@@ -19,12 +19,12 @@ export function createUpdates(
   isAgentAtWork: () => boolean,
 ): Handlers<'updates'> {
   const { packaged } = appInfo()
-  let state: UpdateState = { status: 'idle', ...surroundings() }
+  let state: UpdateState = { status: 'idle', ...currentRelease() }
   let offered: Release | undefined
   let checking = false
 
   const update = (patch: Partial<UpdateState>) => {
-    state = withoutAbsent({ ...state, ...surroundings(), ...patch })
+    state = withoutAbsent({ ...state, ...currentRelease(), ...patch })
     logMainEvent('info', 'updates', 'state_changed', safeLogSummary(state))
     host.broadcast('updates.onState', state)
   }
@@ -48,7 +48,7 @@ export function createUpdates(
       if (isBusy()) return
       offered = isUpdate(release) ? release : undefined
       update(
-        offered ? { status: 'available', ...describe(offered) } : { status: 'not-available', ...nothing() },
+        offered ? { status: 'available', ...describe(offered) } : { status: 'not-available', ...noUpdate() },
       )
     } catch (error) {
       if (!silent) fail(error)
@@ -107,7 +107,7 @@ export function createUpdates(
 
 const now = () => new Date().toISOString()
 
-const surroundings = () => ({
+const currentRelease = () => ({
   currentVersion: appInfo().version,
   environment: getApiRuntimeConfig().environment,
 })
@@ -115,8 +115,8 @@ const surroundings = () => ({
 /** Returns true if this release should be offered: it is newer than the running version and, except in the stage
  * environment, no prerelease. */
 function isUpdate({ version }: Release): boolean {
-  const wanted = getApiRuntimeConfig().environment === 'stage' || !isPrerelease(version)
-  return wanted && isNewer(version, appInfo().version)
+  const isAccepted = getApiRuntimeConfig().environment === 'stage' || !isPrerelease(version)
+  return isAccepted && isNewer(version, appInfo().version)
 }
 
 const describe = ({ version, name, notes }: Release): Partial<UpdateState> => ({
@@ -127,7 +127,7 @@ const describe = ({ version, name, notes }: Release): Partial<UpdateState> => ({
   error: undefined,
 })
 
-const nothing = (): Partial<UpdateState> => ({
+const noUpdate = (): Partial<UpdateState> => ({
   checkedAt: now(),
   availableVersion: undefined,
   releaseName: undefined,
@@ -154,5 +154,5 @@ function reasonOf(error: unknown): string {
   // If the application was unpacked but never moved, macOS runs a read-only copy of it, which cannot be updated.
   if (readOnly.test(code) && appFolder().includes('/AppTranslocation/'))
     return 'Move Quillmere itself, without its folder, to Applications, and start it there.'
-  return reasons.find(([sign]) => sign.test(code))?.[1] ?? message
+  return reasons.find(([pattern]) => pattern.test(code))?.[1] ?? message
 }

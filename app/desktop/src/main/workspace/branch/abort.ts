@@ -48,11 +48,11 @@ export function abortGitOperation({ taskBinding }: TaskWorkspaceRequest): Promis
 async function trackArrivedFiles(worktree: LocatedPath, target = 'HEAD'): Promise<void> {
   await gitChangeAt(worktree, ['reset', '--quiet'])
   const raw = ['--raw', '-z', '--no-renames', '--no-abbrev', '--diff-filter=A']
-  const [others = '', arriving = ''] = await gitQueryAll(worktree, [
+  const [others = '', incoming = ''] = await gitQueryAll(worktree, [
     ['ls-files', '--others', '--exclude-standard', '-z'],
     ['diff', ...raw, 'HEAD', target, '--'],
   ])
-  const ids = new Map(Array.from(arriving.matchAll(/ (\w+) A\0([^\0]+)\0/g), ([, id, path]) => [path!, id!]))
+  const ids = new Map(Array.from(incoming.matchAll(/ (\w+) A\0([^\0]+)\0/g), ([, id, path]) => [path!, id!]))
   const found = others.split('\0').filter((path) => ids.has(path))
   if (found.length === 0) return
   const input = found.map((path) => `${JSON.stringify(path)}\n`).join('')

@@ -21,26 +21,26 @@ export async function continueOperation(
   // The rebase replaces the old commits of the branch, so back them up.
   if (kind === 'rebase' && originalHead) await backUpHead(worktree, taskId, originalHead)
   pushStep('info', `Continuing ${gitOperationLabel(kind).toLowerCase()}...`, 'creating-worktree')
-  const go = (how: '--continue' | '--skip') => gitChangeAt(worktree, [command, how])
+  const run = (how: '--continue' | '--skip') => gitChangeAt(worktree, [command, how])
   const commit = (text: string) => commitStaged(worktree, text)
 
-  if (!isStaged) return void (await go(leavesOutNothing(paused) ? '--continue' : '--skip'))
+  if (!isStaged) return void (await run(leavesOutNothing(paused) ? '--continue' : '--skip'))
   if (paused.message) {
     // Commit here, with `-m`. `--continue` would remove each line that begins with "#" as a comment, for example "#42
     // Mend the login".
     await commit(withoutConflictList(paused.message))
-    if (await readGitOperationState(worktree)) await go('--continue')
+    if (await readGitOperationState(worktree)) await run('--continue')
     return
   }
   try {
-    await go('--continue')
+    await run('--continue')
   } catch (error) {
     // If a rebase stopped between two commits, `--continue` refuses while changes are staged. Commit them first.
     const { status } = await readWorktree(worktree)
     const isStuck = kind === 'rebase' && conflictedPaths(status).length === 0
     if (!isStuck || status.entries.every(isInsideSubmodule)) throw error
     await commit(message)
-    await go('--skip')
+    await run('--skip')
   }
 }
 

@@ -16,10 +16,10 @@ interface Detached {
   /** True if the branch can be moved forward to HEAD. The commits that the branch lacks must have been made in this
    * worktree, and must never have been removed from the branch. No other branch or tag may contain them: another
    * branch's commits must not be pushed with this task. */
-  isOnTop: boolean
+  canMoveBranch: boolean
   /** True if another branch, a remote branch or a tag contains HEAD. Then no commit is lost when the worktree checks
    * out its branch again. */
-  isHeld: boolean
+  isReferenced: boolean
 }
 
 export async function inspectDetachedHead(
@@ -28,29 +28,29 @@ export async function inspectDetachedHead(
   branch: string,
   start = `refs/heads/${branch}`,
 ): Promise<Detached> {
-  const [[beside, onlyHere, missing, neverHeld], { made }] = await Promise.all([
+  const [[commits, unreferenced, missing, neverOnBranch], { made }] = await Promise.all([
     gitQueryAll(worktree, [
       ['rev-list', `${start}..HEAD`, '--'],
       ['rev-list', 'HEAD', '--not', '--branches', '--remotes', '--tags', '--'],
       ['rev-list', '--max-count=1', `HEAD..${start}`, '--'],
-      [...shellScriptArgs('never-held', neverHeldScript), start],
+      [...shellScriptArgs('never-held', neverOnBranchScript), start],
     ]),
     knownCommits(worktree, taskId, branch),
   ])
   return {
-    isOnTop:
+    canMoveBranch:
       missing === '' &&
-      beside !== undefined &&
-      beside.length === onlyHere?.length &&
-      beside.length === neverHeld?.length &&
-      outputLines(beside).every((id) => made.has(id)),
+      commits !== undefined &&
+      commits.length === unreferenced?.length &&
+      commits.length === neverOnBranch?.length &&
+      outputLines(commits).every((id) => made.has(id)),
     // If the branch does not exist (`missing` is undefined), the worktree cannot return to it.
-    isHeld: onlyHere === '' && missing !== undefined,
+    isReferenced: unreferenced === '' && missing !== undefined,
   }
 }
 
 /** Shell script that lists the commits of HEAD that the branch `$1` has never contained, according to its reflog. */
-const neverHeldScript = `{ echo "^$1"; git log -g --format=^%H "$1" --; } |
+const neverOnBranchScript = `{ echo "^$1"; git log -g --format=^%H "$1" --; } |
   git rev-list --ignore-missing --stdin HEAD`
 
 /** Checks out a branch in a worktree with a detached HEAD, and keeps uncommitted changes. As long as HEAD is
@@ -65,26 +65,26 @@ export async function returnToBranch(
   /** Arguments with which `git checkout` checks the branch out or creates it. */
   checkout = [branch],
 ): Promise<string | undefined> {
-  const { isOnTop, isHeld } = await inspectDetachedHead(worktree, taskId, branch, start)
+  const { canMoveBranch, isReferenced } = await inspectDetachedHead(worktree, taskId, branch, start)
   const isThere = async () => (await readCurrentBranch(worktree, '')) === branch
-  const go = (...args: string[]) =>
+  const checkOutBranch = (...args: string[]) =>
     checkOut('creating-worktree', () => gitChangeAt(worktree, ['checkout', ...args]), isThere)
-  if (isOnTop) {
+  if (canMoveBranch) {
     // Move the branch with `git branch --force`, which fails if another worktree has the branch checked out. `checkout
     // -B` would move it and leave the old files in that worktree.
     await gitChangeAt(worktree, ['branch', '--force', '--no-track', branch, 'HEAD'])
-    await go('--quiet', branch)
+    await checkOutBranch('--quiet', branch)
     return undefined
   }
   await assertNoOpenFilesFrom(worktree, start)
-  const backupRef = isHeld ? undefined : taskBranchBackupRef(taskId)
+  const backupRef = isReferenced ? undefined : taskBranchBackupRef(taskId)
   if (backupRef) {
     await gitAt(worktree, ['update-ref', backupRef, 'HEAD'])
     pushStep('success', `Kept the commits of the detached HEAD at ${backupRef}.`, 'creating-worktree')
   }
   const submodules = changedSubmodules((await gitQuery(worktree, submoduleArgs)).stdout)
   try {
-    await go('--no-overwrite-ignore', ...checkout)
+    await checkOutBranch('--no-overwrite-ignore', ...checkout)
   } catch (error) {
     // The user's changes are in the way of the checkout. They cannot be committed first, because no branch is checked
     // out. So save them, and let Git merge them into the files of the branch.
@@ -92,7 +92,7 @@ export async function returnToBranch(
     await backUpWorktree(worktree, taskId, start)
     // `git checkout --merge` does not carry staged changes over.
     await gitChangeAt(worktree, ['reset', '--quiet'])
-    await go('--merge', '--no-overwrite-ignore', ...checkout)
+    await checkOutBranch('--merge', '--no-overwrite-ignore', ...checkout)
   }
   await updateSubmodules(worktree, submodules)
   return backupRef

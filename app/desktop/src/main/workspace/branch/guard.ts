@@ -43,9 +43,9 @@ export async function assertCleanWorktreeForSync(
   // The files in `unchanged` have the same content as in the last commit, but Git takes them for changed, and would
   // refuse to change the branch. Staging them refreshes the index.
   if (status.unchanged.length > 0) await stage(worktree, ['--update'])
-  const adrift = await branchToReturnTo(worktree, { status }, taskBinding, true)
-  if (adrift) {
-    await returnToBranch(worktree, taskBinding?.taskId, adrift)
+  const detachedFrom = await branchToReturnTo(worktree, { status }, taskBinding, true)
+  if (detachedFrom) {
+    await returnToBranch(worktree, taskBinding?.taskId, detachedFrom)
     return assertCleanWorktreeForSync(worktree, taskBinding, actionLabel)
   }
   const [head, submodules, remotes] = answers
@@ -71,8 +71,8 @@ export async function branchToReturnTo(
   // A paused rebase detaches HEAD. Git checks out the branch again when the rebase ends.
   if (!branch || current === branch || (!current && paused)) return undefined
   if (current) throw new Error(`Current branch is ${current}, but this task is bound to ${branch}.`)
-  const { isOnTop, isHeld } = await inspectDetachedHead(worktree, taskBinding?.taskId, branch)
-  if (isOnTop || (isClean && isHeld)) return branch
+  const { canMoveBranch, isReferenced } = await inspectDetachedHead(worktree, taskBinding?.taskId, branch)
+  if (canMoveBranch || (isClean && isReferenced)) return branch
   throw new Error(
     `The worktree is on no branch. Repair brings it back to ${branch}, with all that is in it. Then try again.`,
   )

@@ -19,28 +19,31 @@ export async function assertNoIgnoredFileLost(
   actionLabel: string,
   [added, ignored]: (string | undefined)[],
 ): Promise<void> {
-  const arriving = names(added)
-  const lying = new Set<string>()
+  const addedFiles = names(added)
+  const ignoredFiles = new Set<string>()
   const folders: string[] = []
   for (const name of names(ignored))
-    if (!name.endsWith('/')) lying.add(name)
-    else if (arriving.some((file) => file.startsWith(name) || `${file}/` === name)) folders.push(name)
+    if (!name.endsWith('/')) ignoredFiles.add(name)
+    else if (addedFiles.some((file) => file.startsWith(name) || `${file}/` === name)) folders.push(name)
   if (folders.length > 0) {
     const inside = ['--literal-pathspecs', 'ls-files', '--others', '-z', '--', ...folders]
-    for (const name of names((await gitQuery(worktree, inside)).stdout)) lying.add(name)
+    for (const name of names((await gitQuery(worktree, inside)).stdout)) ignoredFiles.add(name)
   }
 
-  const above = new Set([...lying].flatMap(foldersAbove))
-  const lost = arriving.filter(
-    (file) => lying.has(file) || above.has(file) || foldersAbove(file).some((folder) => lying.has(folder)),
+  const parentFolders = new Set([...ignoredFiles].flatMap(parentFoldersOf))
+  const overwritten = addedFiles.filter(
+    (file) =>
+      ignoredFiles.has(file) ||
+      parentFolders.has(file) ||
+      parentFoldersOf(file).some((folder) => ignoredFiles.has(folder)),
   )
-  if (lost.length > 0)
+  if (overwritten.length > 0)
     throw new Error(
-      `${target} tracks files that are ignored here and would be overwritten: ${formatPathList(lost)}. Move them out of the worktree before ${actionLabel}.`,
+      `${target} tracks files that are ignored here and would be overwritten: ${formatPathList(overwritten)}. Move them out of the worktree before ${actionLabel}.`,
     )
 }
 
-function foldersAbove(file: string): string[] {
+function parentFoldersOf(file: string): string[] {
   const parts = file.split('/')
   return parts.slice(1).map((_, index) => parts.slice(0, index + 1).join('/'))
 }

@@ -16,7 +16,7 @@ export interface KnownCommits {
   /** Names of the branches of origin that the task's branch started from or was synced with. */
   syncedBranches: string[]
   /** Returns the commits to which a local branch has pointed while it was checked out in the task's worktree. */
-  heldBy: (branch: string) => string[]
+  headsOf: (branch: string) => string[]
 }
 
 /** Path of the file in which `KnownCommits` is stored for a task. Only for shell scripts whose first argument (`$1`)
@@ -51,14 +51,14 @@ export async function knownCommits(
   branch: string,
 ): Promise<KnownCommits> {
   const args = shellScriptArgs('known-commits', script)
-  const [told = ''] = await gitQueryAll(worktree, [[...args, safeGitRefSegment(taskId ?? ''), branch]])
-  const lines = told.split('\n').map((line) => line.split(' ') as [string, string])
+  const [output = ''] = await gitQueryAll(worktree, [[...args, safeGitRefSegment(taskId ?? ''), branch]])
+  const lines = output.split('\n').map((line) => line.split(' ') as [string, string])
   const of = (kind: string) => lines.filter(([name]) => name === kind).map(([, id]) => id)
   return {
     made: new Set(of('made')),
     taken: of(`origin/${branch}`),
     syncedBranches: lines.flatMap(([name]) => /^origin\/(.+)/.exec(name)?.[1] ?? []),
-    heldBy: (name) => of(`refs/heads/${name}`),
+    headsOf: (name) => of(`refs/heads/${name}`),
   }
 }
 
@@ -81,15 +81,15 @@ export function ownCommits(output: string, known: KnownCommits, forkPoint: strin
       return { id, parents: outputLines(parents.replaceAll(' ', '\n')), hash, subject: subject.join('\t') }
     })
   const byId = new Map(commits.map((commit) => [commit.id, commit]))
-  const wereThere = new Set<string>()
+  const earlierCommits = new Set<string>()
   // If no earlier commit of the target is known, all commits count as the task's own.
   const next = known.taken.length > 0 ? [forkPoint, ...known.taken] : []
   for (let id = next.pop(); id !== undefined; id = next.pop()) {
-    if (!byId.has(id) || wereThere.has(id)) continue
-    wereThere.add(id)
+    if (!byId.has(id) || earlierCommits.has(id)) continue
+    earlierCommits.add(id)
     next.push(...byId.get(id)!.parents)
   }
-  const isOwn = ({ id }: Commit) => known.made.has(id) || !wereThere.has(id)
+  const isOwn = ({ id }: Commit) => known.made.has(id) || !earlierCommits.has(id)
   const own = commits.filter(isOwn)
   return { own, leftOut: commits.filter((commit) => !isOwn(commit)), ownBase: baseOf(own, commits[0]) }
 }

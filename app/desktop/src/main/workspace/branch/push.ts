@@ -86,10 +86,10 @@ export async function preparePush(
   )
   // If a submodule has commits that are on no remote, let the push fail: nobody else could check out these commits. If
   // the user has set up Git to push submodules, Git pushes the submodule commits first.
-  const pushesThem = recursion.includes('push.')
+  const pushesSubmodules = recursion.includes('push.')
     ? /^push\.\w+ (on-demand|only)$/m.test(recursion)
     : /^submodule\.recurse( true)?$/m.test(recursion)
-  const how = `--recurse-submodules=${pushesThem ? 'on-demand' : 'check'}`
+  const how = `--recurse-submodules=${pushesSubmodules ? 'on-demand' : 'check'}`
   return {
     commits: parseCommitSummaries(commits),
     commitCount: parseGitCount(count),

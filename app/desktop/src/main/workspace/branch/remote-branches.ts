@@ -44,15 +44,17 @@ export async function listTaskRemoteBranches({
   let deleted: string[] = []
   const answer = await listing(async () => {
     const worktree = await requireTaskWorktreePath(taskBinding)
-    const [refs, upstreams = '', moves = ''] = await gitQueryAll(worktree, [
+    const [refs, upstreams = '', reflog = ''] = await gitQueryAll(worktree, [
       refsBelow('refs/remotes/origin'),
       ['for-each-ref', '--format=%(HEAD) %(refname) %(upstream)', 'refs/heads'],
       ['log', '-g', '--format=%gs', 'HEAD'],
     ])
-    const left = new Set(Array.from(moves.matchAll(/^checkout: moving from (\S+) /gm), ([, name]) => name!))
+    const previousBranches = new Set(
+      Array.from(reflog.matchAll(/^checkout: moving from (\S+) /gm), ([, name]) => name!),
+    )
     for (const line of outputLines(upstreams)) {
       const [, branch = '', target] = /^refs\/heads\/(\S+) refs\/remotes\/(\S+)$/.exec(line) ?? []
-      if (target && left.has(branch)) pushedFrom[target] = branch
+      if (target && previousBranches.has(branch)) pushedFrom[target] = branch
     }
     const current = /^\* \S+ refs\/remotes\/(\S+)$/m.exec(upstreams)?.[1]
     if (current) delete pushedFrom[current]
@@ -104,14 +106,14 @@ export const listProjectRemoteBranches = (input: ProjectRemoteBranchesRequest): 
 /** Returns the branches of a local checkout's remote. If the remote cannot be reached, returns those known from the
  * last fetch. */
 async function branchesOfCheckout(path: string, repositoryUrl: string): Promise<RemoteHeads> {
-  const here = { kind: 'local' } as const
-  const checkout = await resolveWorkspacePath(here, path)
-  const prepared = await resolveExistingRepositoryWorkspace({ location: here, path: checkout }, repositoryUrl)
-  const [told, head = ''] = await gitQueryAll(prepared, [
+  const location = { kind: 'local' } as const
+  const checkout = await resolveWorkspacePath(location, path)
+  const prepared = await resolveExistingRepositoryWorkspace({ location, path: checkout }, repositoryUrl)
+  const [output, head = ''] = await gitQueryAll(prepared, [
     remoteHeadsArgs('origin'),
     ['symbolic-ref', 'refs/remotes/origin/HEAD'],
   ])
-  if (told !== undefined) return parseRemoteHeads(told)
+  if (output !== undefined) return parseRemoteHeads(output)
   const branches = await fetchedOriginBranches(prepared)
   return { branches, defaultBranch: branches.includes('main') ? 'main' : plainBranchName(head.trim()) }
 }

@@ -51,11 +51,11 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
       const changed = new Set(status.entries.map((entry) => entry.path))
       const left = changedFiles.filter((file) => changed.has(file.path)).map((file) => file.path)
       const discarded = changedFiles.filter((file) => !changed.has(file.path))
-      const altered = filesOf(status)
+      const stillChanged = filesOf(status)
       if (discarded.length === 0)
         throw new Error(
-          altered.length > 0
-            ? `Git counts these files as changed however it writes them, since a filter or their line endings alter them: ${formatPathList(altered)}. Commit them to go on.`
+          stillChanged.length > 0
+            ? `Git counts these files as changed however it writes them, since a filter or their line endings alter them: ${formatPathList(stillChanged)}. Commit them to go on.`
             : `Repositories inside the worktree are left in place: ${formatPathList(left)}. Delete yourself what you do not need.`,
         )
       if (left.length > 0) pushStep('info', `Left in place: ${formatPathList(left)}.`, 'ready')
@@ -77,12 +77,11 @@ const reallyChangedArgs = onIndexCopy('git update-index --ignore-submodules --re
  * files. */
 function assertNoHiddenChanges({ entries, unchanged }: WorktreeStatus, reallyChanged: string): void {
   const listed = new Set([...entries.map(({ path }) => path), ...unchanged])
-  const overlooked = Array.from(
-    reallyChanged.matchAll(/(.+?): needs update\n/gs),
-    ([, name]) => name!,
-  ).filter((name) => !listed.has(name))
-  if (overlooked.length > 0)
+  const hidden = Array.from(reallyChanged.matchAll(/(.+?): needs update\n/gs), ([, name]) => name!).filter(
+    (name) => !listed.has(name),
+  )
+  if (hidden.length > 0)
     throw new Error(
-      `A reset would also discard changes that Git was told to overlook: ${formatPathList(overlooked)}. Run \`git update-index --no-assume-unchanged\` on them to see them, then reset.`,
+      `A reset would also discard changes that Git was told to overlook: ${formatPathList(hidden)}. Run \`git update-index --no-assume-unchanged\` on them to see them, then reset.`,
     )
 }

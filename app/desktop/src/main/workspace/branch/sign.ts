@@ -17,8 +17,10 @@ export async function signCommits(
   taskId: string | undefined,
   branch: string,
 ): Promise<void> {
-  const [isWanted] = await gitQueryAll(worktree, [['config', '--type=bool', '--get', 'commit.gpgSign']])
-  if (isWanted?.trim() !== 'true') return
+  const [isSigningEnabled] = await gitQueryAll(worktree, [
+    ['config', '--type=bool', '--get', 'commit.gpgSign'],
+  ])
+  if (isSigningEnabled?.trim() !== 'true') return
   const { stdout } = await gitQuery(worktree, [
     'log',
     '--format=raw',

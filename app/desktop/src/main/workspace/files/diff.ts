@@ -46,16 +46,19 @@ async function readFileDiff(
     ...['--unified=3', revision, '--', path],
   ]
   // Read the status of the whole worktree: if Git is asked about one path only, it reports a renamed file as new.
-  const look = await inspectWorktree(worktree, [diffArgs('HEAD'), ['check-attr', '-z', 'filter', '--', path]])
-  if (!look) throw new Error(missingWorktree)
+  const state = await inspectWorktree(worktree, [
+    diffArgs('HEAD'),
+    ['check-attr', '-z', 'filter', '--', path],
+  ])
+  if (!state) throw new Error(missingWorktree)
   // If the path is a Git repository inside the worktree, the status lists it with a slash at its end.
-  const entry = look.status?.entries.find((entry) => entry.path === path || entry.path === `${path}/`)
+  const entry = state.status?.entries.find((entry) => entry.path === path || entry.path === `${path}/`)
   if (entry?.code === '??') {
     const diff = buildUntrackedFileDiff(path, await readNewFile({ location, path: absolutePath }))
     return { ok: true, filePath: path, status: 'added', deletions: 0, ...diff }
   }
-  const [answer, filter] = look.answers
-  const isCommitted = look.status && !entry && answer === ''
+  const [answer, filter] = state.answers
+  const isCommitted = state.status && !entry && answer === ''
   const found = isCommitted ? await findCommittedChange(worktree, path, sourceBranch) : undefined
   const committed = found === 'merged' ? undefined : found
   const from = committed ? committed.from : entry?.from
@@ -75,7 +78,7 @@ async function readFileDiff(
     status: toChangedFileStatus((committed || entry)?.code ?? ''),
     additions: 0,
     deletions: 0,
-    ...(committed ? committed.counts : look.counted?.get(path)),
+    ...(committed ? committed.counts : state.counted?.get(path)),
     ...(committed && { comparedWith: sourceBranch }),
     ...limitDiffOutput(whyNoText || text.trimEnd() || nothing),
   }

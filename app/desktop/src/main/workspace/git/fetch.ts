@@ -75,17 +75,17 @@ async function fetchRefs(
   reportRemaining()
 }
 
-const MAX_TOLD_REFS = 20
+const MAX_REPORTED_REFS = 20
 
 /** Limits the number of reported refs. Git prints a line for each fetched branch, and there may be thousands. */
-function boundedProgress(tell: (line: string) => void = () => {}) {
+function boundedProgress(report: (line: string) => void = () => {}) {
   let refs = 0
   return {
     onProgress(line: string) {
-      if (!line.includes(' -> ') || ++refs <= MAX_TOLD_REFS) tell(line)
+      if (!line.includes(' -> ') || ++refs <= MAX_REPORTED_REFS) report(line)
     },
     reportRemaining() {
-      if (refs > MAX_TOLD_REFS) tell(`... and ${refs - MAX_TOLD_REFS} more.`)
+      if (refs > MAX_REPORTED_REFS) report(`... and ${refs - MAX_REPORTED_REFS} more.`)
     },
   }
 }

@@ -63,13 +63,13 @@ async function removeStaleLock(
     await runSshScript(location.target, removeStaleLockScript, [lock, `${STALE_AFTER_SECONDS}`])
     return
   }
-  const look = async () => {
+  const identify = async () => {
     const found = await stat(lock, { bigint: true }).catch(() => undefined)
     return found && `${found.ino} ${found.ctimeNs}`
   }
-  const before = await look()
+  const before = await identify()
   await pause(STALE_AFTER_SECONDS * 1000)
-  if (before && before === (await look())) await createWorkspaceExecutor(location).remove(lock)
+  if (before && before === (await identify())) await createWorkspaceExecutor(location).remove(lock)
 }
 
 const removeStaleLockScript = `mark=$(mktemp)

@@ -12,8 +12,8 @@ import { failureText, stoppable } from './steps.ts'
 /** Git setting that stores the user's decision to keep an origin that is not the project's repository. All worktrees of
  * the checkout share it. It contains the addresses of both repositories: if one of them changes, the user has to
  * decide again. */
-const keptSetting = 'remote.origin.quillmereKept'
-const keptValue = (origin: string, projectUrl: string) =>
+const keepOriginSetting = 'remote.origin.quillmereKept'
+const keepOriginValue = (origin: string, projectUrl: string) =>
   `${normalizeRepositoryUrl(origin)} not ${normalizeRepositoryUrl(projectUrl)}`
 
 /** Returns the address of origin if it is not the project's repository and the user has not decided to keep it. Fails
@@ -27,7 +27,7 @@ export async function findOriginMismatch(
   const url = 'remote.origin.url\n'
   const known = settings.findLast((setting) => setting.startsWith(url))?.slice(url.length)
   if (known && normalizeRepositoryUrl(known) === normalizeRepositoryUrl(projectUrl)) return undefined
-  if (known && settings.includes(`${keptSetting.toLowerCase()}\n${keptValue(known, projectUrl)}`))
+  if (known && settings.includes(`${keepOriginSetting.toLowerCase()}\n${keepOriginValue(known, projectUrl)}`))
     return undefined
   // The user's Git settings may replace parts of addresses (`url.<base>.insteadOf`), so compare what Git really uses.
   const [used, expected] = await Promise.all([
@@ -45,7 +45,7 @@ export async function findOriginMismatch(
 
 /** Earlier checks that found no mismatch: for each worktree, the project's address and the repository's Git settings at
  * that time. Until one of them changes, origin need not be checked again. */
-const unquestioned = new Map<string, string>()
+const settledOrigins = new Map<string, string>()
 
 /** Cached version of `findOriginMismatch`, for frequent checks. Runs Git only if the repository's settings have changed
  * since the last check. Returns undefined if Git cannot read the address. */
@@ -56,11 +56,11 @@ export async function checkOriginMismatch(
 ): Promise<string | undefined> {
   const key = JSON.stringify(checkout)
   const state = `${projectUrl}\n${settings}`
-  if (unquestioned.get(key) === state) return undefined
+  if (settledOrigins.get(key) === state) return undefined
   try {
     const origin = await findOriginMismatch(checkout, projectUrl)
     if (origin) return withoutUrlCredentials(origin)
-    unquestioned.set(key, state)
+    settledOrigins.set(key, state)
   } catch {
     // Git could not read the address. Ask the user only if origin certainly differs.
   }
@@ -91,7 +91,7 @@ export async function settleOrigin(decision: OriginDecision): Promise<OriginSett
   try {
     const projectUrl = checkedRepositoryUrl(decision.repositoryUrl)
     const origin = (await gitQuery(checkout, ['config', '--get', 'remote.origin.url'])).stdout.trim()
-    if (stays) await change('--add', keptSetting, keptValue(origin, projectUrl))
+    if (stays) await change('--add', keepOriginSetting, keepOriginValue(origin, projectUrl))
     else {
       const [pushUrl = ''] = await gitQueryAll(checkout, [['config', '--get', 'remote.origin.pushurl']])
       const known: [setting: string, address: string][] = [['remote.origin.url', origin]]
@@ -101,8 +101,8 @@ export async function settleOrigin(decision: OriginDecision): Promise<OriginSett
         known.push(['remote.origin.pushurl', pushUrl.trim()])
       try {
         for (const [setting, address] of known) {
-          const ownWay = withSameCredentials(address, projectUrl)
-          await change(setting, (await isSame(ownWay, projectUrl)) ? ownWay : projectUrl)
+          const adaptedUrl = withSameCredentials(address, projectUrl)
+          await change(setting, (await isSame(adaptedUrl, projectUrl)) ? adaptedUrl : projectUrl)
         }
         // Fetch, because the branches known so far are those of the old repository.
         await fetchOriginRefs(checkout)

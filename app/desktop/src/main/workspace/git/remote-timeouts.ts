@@ -20,7 +20,7 @@ export function argsBeforeRemoteCommand(args: string[]): string[] | undefined {
 
 /** Finds speed limits in the user's Git settings, including those for a single server. If there are any, the
  * application must not set its own limits: they are environment variables, which Git prefers to all settings. */
-const ownHttpLimits = '^http[.](.+[.])?lowspeed'
+const httpLimitSettings = '^http[.](.+[.])?lowspeed'
 
 /** SSH options that end a dead connection. They are appended to the user's own options, which take precedence: `ssh`
  * uses the first value of each option. */
@@ -38,20 +38,20 @@ export async function applyIdleTimeouts(
   cwd: string,
   env: NodeJS.ProcessEnv,
 ): Promise<void> {
-  const question = ['config', '--null', '--get-regexp', `${ownHttpLimits}|^core[.]sshcommand$`]
+  const question = ['config', '--null', '--get-regexp', `${httpLimitSettings}|^core[.]sshcommand$`]
   // Git exits with an error if no setting matches.
-  const told = await run('git', [...globalArgs, ...question], { cwd, env }).catch(() => undefined)
-  const settings = (told?.stdout ?? '').split('\0').filter(Boolean)
-  const ownLimits = settings.some((setting) => setting.startsWith('http.'))
+  const output = await run('git', [...globalArgs, ...question], { cwd, env }).catch(() => undefined)
+  const settings = (output?.stdout ?? '').split('\0').filter(Boolean)
+  const hasOwnLimits = settings.some((setting) => setting.startsWith('http.'))
   const chosen = settings.findLast((setting) => setting.startsWith('core.'))
-  const ownCommand = env.GIT_SSH_COMMAND || chosen?.slice(chosen.indexOf('\n') + 1)
-  const ssh = ownCommand || (env.GIT_SSH ? shellQuoteForRemoteCommand(env.GIT_SSH) : 'ssh')
+  const sshCommand = env.GIT_SSH_COMMAND || chosen?.slice(chosen.indexOf('\n') + 1)
+  const ssh = sshCommand || (env.GIT_SSH ? shellQuoteForRemoteCommand(env.GIT_SSH) : 'ssh')
   // On Windows, `ssh` would ask for a password in a hidden console and wait for ever, so let it fail instead. If
   // `SSH_ASKPASS` is set, it asks in a dialog, which the user can see.
-  const asking = process.platform === 'win32' && !env.SSH_ASKPASS ? ' -oBatchMode=yes' : ''
+  const batchMode = process.platform === 'win32' && !env.SSH_ASKPASS ? ' -oBatchMode=yes' : ''
   // Add the options only for OpenSSH: other SSH programs do not know them.
-  if (openSsh.test(ssh)) env.GIT_SSH_COMMAND = `${ssh} ${sshLimits()}${asking}`
-  if (ownLimits) return
+  if (openSsh.test(ssh)) env.GIT_SSH_COMMAND = `${ssh} ${sshLimits()}${batchMode}`
+  if (hasOwnLimits) return
   env.GIT_HTTP_LOW_SPEED_LIMIT ??= '1'
   env.GIT_HTTP_LOW_SPEED_TIME ??= `${idleTimeoutSeconds.http}`
 }
@@ -60,7 +60,7 @@ export async function applyIdleTimeouts(
  * also reads the user's settings, because a separate query would need another connection. */
 export function withIdleTimeouts(globalArgs: string[], args: string[]) {
   const config = ['git', ...globalArgs, 'config'].map(shellQuoteForRemoteCommand).join(' ')
-  const script = `${config} --get-regexp '${ownHttpLimits}' >/dev/null ||
+  const script = `${config} --get-regexp '${httpLimitSettings}' >/dev/null ||
 export GIT_HTTP_LOW_SPEED_LIMIT=1 GIT_HTTP_LOW_SPEED_TIME=${idleTimeoutSeconds.http}
 ssh=\${GIT_SSH_COMMAND:-$(${config} core.sshCommand)}
 ssh=\${ssh:-\${GIT_SSH:-ssh}}

@@ -61,11 +61,11 @@ export function runGitInLocation(
   cwd: string,
   options: GitOptions = {},
 ): Promise<CommandOutput> {
-  const running = runThere(location, args, cwd, options)
+  const running = runOnLocation(location, args, cwd, options)
   return options.signal && options.signal === stopSignal() ? whileStoppable(running) : running
 }
 
-async function runThere(
+async function runOnLocation(
   location: WorkspaceLocation,
   args: string[],
   cwd: string,

@@ -86,8 +86,8 @@ export function parseStatus(output: string): WorktreeStatus {
         ...(from && { from }),
         ...(submodule && { submodule }),
       })
-    } else if (record.startsWith('# branch.oid ')) status.head = unless('(initial)', record.slice(13))
-    else if (record.startsWith('# branch.head ')) status.branch = unless('(detached)', record.slice(14))
+    } else if (record.startsWith('# branch.oid ')) status.head = emptyIf('(initial)', record.slice(13))
+    else if (record.startsWith('# branch.head ')) status.branch = emptyIf('(detached)', record.slice(14))
   }
   return status
 }
@@ -97,7 +97,7 @@ export function parseStatus(output: string): WorktreeStatus {
 export const isInsideSubmodule = ({ code, submodule }: StatusEntry): boolean =>
   code === '.M' && submodule !== undefined && submodule[1] !== 'C'
 
-const unless = (nothing: string, value: string) => (value === nothing ? '' : value)
+const emptyIf = (nothing: string, value: string) => (value === nothing ? '' : value)
 
 function afterFields(record: string, count: number): string {
   let start = 0

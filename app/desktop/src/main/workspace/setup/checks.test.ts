@@ -24,7 +24,7 @@ import { changeTaskBranch } from './change-branch.ts'
 import { detectWorkspaceDirectory, listRemoteWorkspaceDirectories } from './detect.ts'
 import { prepareProjectRepository } from './prepare.ts'
 import { setupTaskGitWorkspace } from './setup.ts'
-import { patience, validateTaskCreateWorkspace, validateTaskGitWorkspace } from './validate.ts'
+import { timeouts, validateTaskCreateWorkspace, validateTaskGitWorkspace } from './validate.ts'
 
 let target = ''
 beforeAll(async () => {
@@ -353,7 +353,7 @@ describe('the worktree of a task', () => {
       writeFileSync(attributes, 'a.txt filter=slow\n')
       git(worktree, 'config', 'filter.slow.clean', `echo $$ >> '${pid}'; exec sleep 60`)
       utimesSync(join(worktree, 'a.txt'), 1, 1)
-      patience.statusMs = 1000
+      timeouts.statusMs = 1000
       onTestFinished(() => {
         rmSync(attributes)
         git(worktree, 'checkout', '-q', binding.workingBranch)

@@ -29,7 +29,7 @@ export interface FolderFacts {
    * elsewhere. */
   record?: WorktreeRecord
   /** True if `git worktree add` was interrupted: Git marks the record until the worktree has all its files. */
-  isHalfMade: boolean
+  isIncomplete: boolean
   /** True if the folder contains a `.git` file or folder, wherever it points. */
   hasLink: boolean
   /** True if the `.git` file of the folder points to the record, and the record to the folder. */
@@ -72,7 +72,7 @@ export async function readFolderFacts(
     path,
     content: link === '/' ? 'repository' : (content as FolderFacts['content']),
     record,
-    isHalfMade: record?.locked === 'initializing',
+    isIncomplete: record?.locked === 'initializing',
     hasLink: link !== '',
     isLinked: record?.inUse === true && samePath(location, record.path, path),
     others: records.filter((other) => other !== record),

@@ -6,17 +6,17 @@ import { CommandError } from '../process.ts'
 import { isUnreachable } from '../ssh.ts'
 
 /** Runs a Git command that checks out files. Git also reports an error if only the user's `post-checkout` hook has
- * failed. If all files are there (`isWhole`), that error is reported as a step, and the set-up continues. */
+ * failed. If all files are there (`isComplete`), that error is reported as a step, and the set-up continues. */
 export async function checkOut(
   status: WorkspacePhase,
   work: () => Promise<unknown>,
-  isWhole: () => Promise<boolean>,
+  isComplete: () => Promise<boolean>,
 ): Promise<void> {
   try {
     await work()
   } catch (error) {
     const isOurs = error instanceof CommandError && !isUnreachable(error)
-    if (!isOurs || !(await isWhole().catch(() => false))) throw error
+    if (!isOurs || !(await isComplete().catch(() => false))) throw error
     const words = (error.stderr || error.stdout)
       .trim()
       .split(/[\r\n]+/)

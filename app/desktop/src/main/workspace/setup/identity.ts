@@ -48,7 +48,7 @@ export async function configureWorktreeGitIdentity(
   const checkout = { location, path: worktreePath }
   const shared = workspacePathJoin(location, gitStorePath, 'config')
   const question = '^(extensions[.]worktreeconfig|core[.](worktree|bare))$'
-  const [told, author] = await gitQueryAll(checkout, [
+  const [settingsOutput, author] = await gitQueryAll(checkout, [
     ['config', '--file', shared, '--null', '--get-regexp', question],
     ['config', '--worktree', '--get-regexp', '^user[.](name|email)$'],
   ])
@@ -56,7 +56,7 @@ export async function configureWorktreeGitIdentity(
   pushStep('info', `Configuring git user as ${identity.name} <${identity.email}>...`, 'validating')
   try {
     const changes = [
-      ...(await allowingWorktreeSettings(checkout, shared, told)),
+      ...(await enableWorktreeSettings(checkout, shared, settingsOutput)),
       ['--worktree', 'user.name', identity.name],
       ['--worktree', 'user.email', identity.email],
     ].map((args) => ['config', ...args])
@@ -73,23 +73,28 @@ export async function configureWorktreeGitIdentity(
 /** Returns arguments for `git config` that allow each worktree to have its own settings (`extensions.worktreeConfig`).
  * From then on, Git applies all shared settings to every worktree. Some of them are only right for the main checkout,
  * such as `core.worktree`. These are moved to the main checkout's own settings. */
-async function allowingWorktreeSettings(
+async function enableWorktreeSettings(
   checkout: LocatedPath,
   shared: string,
-  told = '',
+  settingsOutput = '',
 ): Promise<string[][]> {
-  const settings = new Map(told.split('\0').map((entry) => entry.split(/\n(.*)/s) as [string, string]))
+  const settings = new Map(
+    settingsOutput.split('\0').map((entry) => entry.split(/\n(.*)/s) as [string, string]),
+  )
   const isAllowed = settings.get('extensions.worktreeconfig') === 'true'
-  const moving = [...settings].filter(
+  const movedSettings = [...settings].filter(
     ([name, value]) => name === 'core.worktree' || (name === 'core.bare' && value === 'true'),
   )
   const main = ['--file', `${shared}.worktree`]
   // If worktrees may have their own settings already, the main checkout may have some, too. Keep those.
-  const names = isAllowed && moving.length > 0 ? ['config', ...main, '--list', '--name-only'] : undefined
+  const names =
+    isAllowed && movedSettings.length > 0 ? ['config', ...main, '--list', '--name-only'] : undefined
   const [own = ''] = names ? await gitQueryAll(checkout, [names]) : []
   return [
-    ...moving.filter(([name]) => !own.split('\n').includes(name)).map((setting) => [...main, ...setting]),
+    ...movedSettings
+      .filter(([name]) => !own.split('\n').includes(name))
+      .map((setting) => [...main, ...setting]),
     ...(isAllowed ? [] : [['--file', shared, 'extensions.worktreeConfig', 'true']]),
-    ...moving.map(([name]) => ['--file', shared, '--unset-all', name]),
+    ...movedSettings.map(([name]) => ['--file', shared, '--unset-all', name]),
   ]
 }

@@ -74,7 +74,7 @@ export async function prepareManagedClone(
     pushStep('info', `Cloning repository into ${clonePath}...`, 'cloning')
     await cloneRepository(clone, input.repositoryUrl)
   }
-  return makeReady(preparedWorkspace(clone, gitStorePath))
+  return fetchAndPrepare(preparedWorkspace(clone, gitStorePath))
 }
 
 /** Prepares the checkout that the user has chosen for a task. The chosen folder may also be a subfolder of the
@@ -87,7 +87,7 @@ export async function prepareExistingRepo(
   const prepared = await resolveExistingRepositoryWorkspace({ location, path }, input.repositoryUrl)
   pushStep('info', 'Using existing git repository.', 'validating')
   pushStep('info', prepared.path, 'validating')
-  return makeReady(prepared)
+  return fetchAndPrepare(prepared)
 }
 
 /** Returns the main checkout of the repository to which a path belongs. Changes nothing there. */
@@ -108,13 +108,13 @@ export async function resolveExistingRepositoryWorkspace(
 export async function readExistingRepository(checkout: LocatedPath, expectedUrl: string) {
   const { location, path } = checkout
   const question = ['--show-toplevel', '--git-common-dir', '--show-prefix', '--absolute-git-dir']
-  const places = ['rev-parse', ...question]
-  const [told, remotes] = await gitQueryAll(checkout, [places, remotesArgs])
+  const pathArgs = ['rev-parse', ...question]
+  const [output, remotes] = await gitQueryAll(checkout, [pathArgs, remotesArgs])
   throwIfStopped()
   const answer =
-    told ??
+    output ??
     // If the command failed, run it again, so that Git's own error is thrown.
-    (await gitAt(checkout, places).catch((error) => failWithoutRepository(checkout, error))).stdout
+    (await gitAt(checkout, pathArgs).catch((error) => failWithoutRepository(checkout, error))).stdout
   const [top = '', common = '', prefix = '', gitDir = ''] = answer.split('\n')
   if (!common.trim()) throw new Error('Unable to resolve git common directory.')
   const origin = await findOriginMismatch(checkout, expectedUrl, remotes).catch((error) => {
@@ -125,8 +125,8 @@ export async function readExistingRepository(checkout: LocatedPath, expectedUrl:
   if (origin) throw new OriginMismatchError(origin, !prefix)
   const topLevel = normalizeResolvedWorkspacePath(location, path, top)
   // Git prints the path `common` relative to the folder in which it runs. All links in that folder's path are resolved.
-  const askedIn = workspacePathJoin(location, topLevel, prefix)
-  const gitStorePath = normalizeResolvedWorkspacePath(location, askedIn, common)
+  const workingFolder = workspacePathJoin(location, topLevel, prefix)
+  const gitStorePath = normalizeResolvedWorkspacePath(location, workingFolder, common)
   const isMain = samePath(location, gitDir.trim(), gitStorePath)
   return { topLevel, gitStorePath, isTopLevel: !prefix, isMain, remotes }
 }
@@ -180,7 +180,7 @@ const isBareGitStore = (path: string) =>
   )
 
 /** Fetches origin, and creates the `.worktrees` folder for tasks at the same time. */
-async function makeReady(prepared: PreparedWorkspace): Promise<PreparedWorkspace> {
+async function fetchAndPrepare(prepared: PreparedWorkspace): Promise<PreparedWorkspace> {
   const [, fetched] = await settleBoth(ensureWorktreesRoot(prepared), fetchOrigin(prepared))
   return { ...prepared, ...fetched }
 }

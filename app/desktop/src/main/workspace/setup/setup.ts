@@ -38,11 +38,11 @@ const locationDetails = (location: WorkspaceLocation | undefined) => ({
 export async function setupTaskGitWorkspace(input: WorkspaceSetupInput): Promise<WorkspaceSetupResult> {
   const { projectId, workflowId, taskId, setupMode, repositoryUrl, targetBranch, workingBranch } = input
   const ids = { projectId, workflowId, taskId, setupMode }
-  const wishes = { repositoryUrl, targetBranch, workingBranch }
+  const requested = { repositoryUrl, targetBranch, workingBranch }
   logMainEvent('info', 'workspace.git', 'setup_started', {
     ...ids,
     ...locationDetails(input.location),
-    ...wishes,
+    ...requested,
     ...setupPath(input),
   })
   let projectLocalPath: string | undefined
@@ -58,20 +58,20 @@ export async function setupTaskGitWorkspace(input: WorkspaceSetupInput): Promise
       },
     },
     async () => {
-      const logAt = (location: WorkspaceLocation | undefined) =>
-        logSteps({ operation: 'setup', ...ids, ...locationDetails(location), ...wishes })
-      logAt(input.location)
+      const logStepsAt = (location: WorkspaceLocation | undefined) =>
+        logSteps({ operation: 'setup', ...ids, ...locationDetails(location), ...requested })
+      logStepsAt(input.location)
       validateSetupInput(input)
       const location = await resolveSetupWorkspaceLocation(input)
-      logAt(location)
+      logStepsAt(location)
       throwIfStopped()
       await ensureWorkspaceAvailable(location)
       await ensureGitAvailable(location)
       const updatedAt = new Date().toISOString()
-      const made = await makeWorktree(input, location)
-      projectLocalPath = made.prepared.path
+      const created = await makeWorktree(input, location)
+      projectLocalPath = created.prepared.path
       pushStep('success', 'Workspace ready.', 'ready')
-      return { taskBinding: newBinding(input, location, made, updatedAt) }
+      return { taskBinding: newBinding(input, location, created, updatedAt) }
     },
   )
   const { ok, taskBinding, error, steps } = result
@@ -79,7 +79,7 @@ export async function setupTaskGitWorkspace(input: WorkspaceSetupInput): Promise
     ok,
     ...ids,
     ...locationDetails(input.location),
-    ...wishes,
+    ...requested,
     projectLocalPath,
     worktreePath: taskBinding?.worktreePath,
     baseBranch: taskBinding?.baseBranch,
@@ -89,7 +89,7 @@ export async function setupTaskGitWorkspace(input: WorkspaceSetupInput): Promise
   return result
 }
 
-interface MadeWorktree {
+interface CreatedWorktree {
   prepared: PreparedWorkspace
   base: BaseBranchChoice
   worktreePath: string
@@ -99,10 +99,13 @@ interface MadeWorktree {
 /** Creates a task's worktree. If several tasks of one repository are set up at once, they change the repository one
  * after the other. But they write their files and run the user's `post-checkout` hook in parallel, because both can
  * take minutes. */
-async function makeWorktree(input: WorkspaceSetupInput, location: WorkspaceLocation): Promise<MadeWorktree> {
+async function makeWorktree(
+  input: WorkspaceSetupInput,
+  location: WorkspaceLocation,
+): Promise<CreatedWorktree> {
   const { targetBranch, taskId, taskType, preferredLanguage } = input
-  const earlier = orphanedSetupEnded(location, safePathSegment(taskId))
-  const [prepared] = await settleBoth(prepareCheckout(input, location), earlier)
+  const orphanedSetup = orphanedSetupEnded(location, safePathSegment(taskId))
+  const [prepared] = await settleBoth(prepareCheckout(input, location), orphanedSetup)
   const [, base] = await settleBoth(
     ensureRepositoryToolDependencies(prepared),
     ensureBaseBranchReady(prepared, targetBranch || 'main', input),
@@ -116,7 +119,7 @@ async function makeWorktree(input: WorkspaceSetupInput, location: WorkspaceLocat
   const untracked = isNew && settleBoth(copyHooks(prepared, worktree), checkOutSubmodules(prepared, worktree))
   await settleBoth(identity, Promise.allSettled([wiki, untracked]))
   await untracked
-  await tellWiki(wiki)
+  await reportWiki(wiki)
   return { prepared, base, worktreePath, workingBranch }
 }
 
@@ -129,7 +132,7 @@ async function prepareCheckout(
   return runExclusive(clone, () => prepareManagedClone(input, clone))
 }
 
-async function tellWiki(wiki: ReturnType<typeof ensureTaskWiki> | undefined) {
+async function reportWiki(wiki: ReturnType<typeof ensureTaskWiki> | undefined) {
   const tell = (level: SetupStep['level'], text: string) => pushStep(level, text, 'creating-worktree')
   if (!wiki) return tell('info', 'Skipping project wiki initialization for Test task.')
   tell('info', 'Ensuring project wiki...')
@@ -140,7 +143,7 @@ async function tellWiki(wiki: ReturnType<typeof ensureTaskWiki> | undefined) {
 const newBinding = (
   input: WorkspaceSetupInput,
   location: WorkspaceLocation,
-  { prepared, base, worktreePath, workingBranch }: MadeWorktree,
+  { prepared, base, worktreePath, workingBranch }: CreatedWorktree,
   updatedAt: string,
 ): TaskWorkspaceBinding => ({
   taskId: input.taskId,

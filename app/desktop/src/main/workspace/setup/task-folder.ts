@@ -30,14 +30,14 @@ export async function prepareTaskFolder(
 ): Promise<{ usable: boolean; others: WorktreeRecord[] }> {
   const { prepared } = folder
   const { location } = prepared
-  const { path, content, record, isHalfMade, hasLink, isLinked, others } = found
+  const { path, content, record, isIncomplete, hasLink, isLinked, others } = found
   const free = { usable: false, others }
   const usable = { usable: true, others }
 
   const isForeign = content === 'repository' || (content === 'files' && !record)
-  if (isForeign || (isHalfMade && content === 'files')) await moveAside(folder)
+  if (isForeign || (isIncomplete && content === 'files')) await moveAside(folder)
   if (!record) return free
-  if (isHalfMade) {
+  if (isIncomplete) {
     await createWorkspaceExecutor(location).remove(record.gitDir)
     return free
   }
@@ -47,7 +47,7 @@ export async function prepareTaskFolder(
     return usable
   }
   if (!(await isReadable(location, record))) {
-    const kept = workspacePathJoin(location, prepared.gitStorePath, keptName(folder))
+    const kept = workspacePathJoin(location, prepared.gitStorePath, backupName(folder))
     const ref = taskBranchBackupRef(folder.segment)
     const hasHead = await gitAt({ location, path: record.gitDir }, [
       ...['--git-dir', record.gitDir],
@@ -67,12 +67,12 @@ export async function prepareTaskFolder(
   return usable
 }
 
-const keptName = ({ segment }: TaskFolder) =>
+const backupName = ({ segment }: TaskFolder) =>
   `${segment}.stale-${new Date().toISOString().replace(/\D/g, '')}`
 
 async function moveAside(folder: TaskFolder): Promise<void> {
   const { prepared, worktreePath } = folder
-  const name = keptName(folder)
+  const name = backupName(folder)
   const kept = workspacePathJoin(prepared.location, prepared.worktreesRoot, name)
   await createWorkspaceExecutor(prepared.location).move(worktreePath, kept)
   const message = `The task folder was no whole worktree. Its files are kept in .worktrees/${name}.`

@@ -9,7 +9,7 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { logMainEvent } from '../../shell/log.ts'
 import { createWorkspaceExecutor, resolveWorkspacePath, workspaceDirectoryWritable } from '../executor.ts'
-import { findWorktree, missingWorktree, readGitOperationState, whereArgs } from '../git/inspect.ts'
+import { findWorktree, gitDirArgs, missingWorktree, readGitOperationState } from '../git/inspect.ts'
 import { gitQueryAll } from '../git/query.ts'
 import { currentBranchArgs, parseCurrentBranch, resolvePreparedRef } from '../git/refs.ts'
 import { gitQuery } from '../git/run.ts'
@@ -30,7 +30,7 @@ import { fetchOrigin, managedClonePath, resolveExistingRepositoryWorkspace } fro
 
 /** Maximum time to wait for `git status`. A longer duration is no error, because the repository may be large: the
  * worktree then counts as valid. */
-export const patience = { statusMs: 10_000 }
+export const timeouts = { statusMs: 10_000 }
 
 /** Checks whether a task's worktree can be used. Returns the task's binding (its stored branch and paths) with the
  * current values. Changes nothing in the worktree. */
@@ -56,7 +56,7 @@ export async function validateTaskGitWorkspace(
       const side = worktree.location.kind === 'ssh' ? 'remote' : 'local'
       pushStep('info', `Validating ${side} workspace binding...`, 'validating')
       const worktreePath = worktree.path
-      const failure = gitQuery(worktree, statusArgs, { signal: AbortSignal.timeout(patience.statusMs) }).then(
+      const failure = gitQuery(worktree, statusArgs, { signal: AbortSignal.timeout(timeouts.statusMs) }).then(
         () => undefined,
         (error: unknown) => error,
       )
@@ -101,15 +101,15 @@ export async function validateWorktree(
   const folder = dirnameForLocation(location, path)
   const isTaskFolder = /[\\/]\.worktrees$/.test(folder)
   const checkout = dirnameForLocation(location, folder)
-  const [[where, current], [around]] = await Promise.all([
-    gitQueryAll(worktree, [whereArgs, currentBranchArgs]),
+  const [[gitDirOutput, current], [outerGitDir]] = await Promise.all([
+    gitQueryAll(worktree, [gitDirArgs, currentBranchArgs]),
     isTaskFolder ? gitQueryAll({ location, path: checkout }, [['rev-parse', '--absolute-git-dir']]) : [],
   ])
-  const own = await findWorktree(worktree, where)
+  const own = await findWorktree(worktree, gitDirOutput)
   // A task's folder is inside the user's checkout. If the folder has lost its `.git` file, Git uses that checkout
   // instead. If the checkout was copied, the `.git` file points to the original checkout. In both cases, the page
   // offers a repair.
-  const isLost = !own?.isTop || (around && !samePath(location, around.trim(), own.common))
+  const isLost = !own?.isTop || (outerGitDir && !samePath(location, outerGitDir.trim(), own.common))
   if (isTaskFolder ? isLost : !own && !(await createWorkspaceExecutor(location).isThere(path)))
     throw new BrokenWorktreeError(missingWorktree)
   if (!own) throw new BrokenWorktreeError('Selected directory is not a git working repository.')

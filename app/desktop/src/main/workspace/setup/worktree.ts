@@ -51,13 +51,13 @@ export async function ensureTaskWorktree(
     await ensureWorktreeBranch(worktree, branch, input.taskId, base.branch)
     return { worktreePath, workingBranch: await readCurrentBranch(worktree, branch), isNew: false }
   }
-  const isWhole = async () => {
-    const { isLinked, isHalfMade } = await readFolderFacts(prepared, segment)
-    return isLinked && !isHalfMade
+  const isComplete = async () => {
+    const { isLinked, isIncomplete } = await readFolderFacts(prepared, segment)
+    return isLinked && !isIncomplete
   }
   const addWorktree = () =>
     gitAt(prepared, [...workers, 'worktree', 'add', worktreePath, branch], stoppable())
-  await checkOut('creating-worktree', () => retryOnStaleLock(prepared, addWorktree), isWhole)
+  await checkOut('creating-worktree', () => retryOnStaleLock(prepared, addWorktree), isComplete)
   return { worktreePath, workingBranch: branch, isNew: true }
 }
 
@@ -79,21 +79,26 @@ async function prepareFolderAndBranch(
       ['for-each-ref', '--format=%(refname) %(worktreepath)', local, pushed],
       ['config', '--get', 'checkout.workers'],
     ])
-  const [facts, early] = await Promise.all([readFolderFacts(prepared, segment), readRefs()])
+  const [facts, firstRefs] = await Promise.all([readFolderFacts(prepared, segment), readRefs()])
   const { usable, others } = await prepareTaskFolder({ prepared, segment, worktreePath }, facts)
   if (usable) return { usable, workers: [] }
   // The task's previous worktree may have had the branch checked out until a moment ago, so read the refs again.
-  const [refs = '', ownWorkers] = facts.record || facts.content === 'files' ? await readRefs() : early
+  const [refs = '', ownWorkers] = facts.record || facts.content === 'files' ? await readRefs() : firstRefs
   /** The path of the worktree in which each branch is checked out, by ref. Empty if the branch is not checked out. */
-  const known = new Map(refs.split('\n').map((line) => line.split(/ (.*)/) as [string, string]))
-  const told = known.get(local)
+  const worktreeByRef = new Map(refs.split('\n').map((line) => line.split(/ (.*)/) as [string, string]))
+  const printedPath = worktreeByRef.get(local)
   // Git prints "/" on Windows. Use the system's separators, so that the path can be compared.
-  const user = told && workspacePathJoin(location, told)
-  if (user && formerPath && samePath(location, user, formerPath) && samePath(location, user, prepared.path))
+  const checkedOutAt = printedPath && workspacePathJoin(location, printedPath)
+  if (
+    checkedOutAt &&
+    formerPath &&
+    samePath(location, checkedOutAt, formerPath) &&
+    samePath(location, checkedOutAt, prepared.path)
+  )
     throw new Error(
-      `Branch ${branch} is checked out in your own checkout at ${user}. Switch that to another branch, then repair this task.`,
+      `Branch ${branch} is checked out in your own checkout at ${checkedOutAt}. Switch that to another branch, then repair this task.`,
     )
-  if (user) await releaseBranch(location, others, branch, user, facts.path)
+  if (checkedOutAt) await releaseBranch(location, others, branch, checkedOutAt, facts.path)
   pushStep('info', `Creating isolated worktree for ${branch}...`, 'creating-worktree')
   const exists = () => resolvePreparedRef(prepared, local)
   const makeBranch = async (...args: string[]) => {
@@ -105,11 +110,14 @@ async function prepareFolderAndBranch(
   }
   // The file system may ignore upper and lower case. If there is a branch "Feature/one", Git then lists "feature/two"
   // as "Feature/two", so look for the exact name, too.
-  if (known.has(local) || (await exists())) {
+  if (worktreeByRef.has(local) || (await exists())) {
     const message = `Working branch ${branch} already exists. Reusing it for this task worktree.`
     pushStep('info', message, 'creating-worktree')
-  } else if (pushed !== base.ref && (known.has(pushed) || (await wasPushed(prepared, branch, isNew)))) {
-    tellPushed(branch, base.branch)
+  } else if (
+    pushed !== base.ref &&
+    (worktreeByRef.has(pushed) || (await isOnOrigin(prepared, branch, isNew)))
+  ) {
+    reportExistingBranch(branch, base.branch)
     await makeBranch('--', branch, pushed)
   } else await makeBranch('--no-track', '--', branch, base.ref)
   // `checkout.workers=0` lets Git use all processors, so that it writes 10,000 files in half the time. By default it
@@ -119,7 +127,7 @@ async function prepareFolderAndBranch(
 
 /** True if origin has the branch, although the last fetch did not include it. Without this check, the task could
  * start a new branch of the same name, without the pushed commits. */
-const wasPushed = async (prepared: PreparedWorkspace, branch: string, isNew = false): Promise<boolean> =>
+const isOnOrigin = async (prepared: PreparedWorkspace, branch: string, isNew = false): Promise<boolean> =>
   !prepared.hasFetched?.(branch) &&
   originHasBranch(prepared, branch).catch((error) => {
     if (isNew && !isAbortError(error)) return false
@@ -128,7 +136,7 @@ const wasPushed = async (prepared: PreparedWorkspace, branch: string, isNew = fa
 
 /** Reports that the task continues from a branch on origin, which may contain work that was done on another
  * computer. */
-const tellPushed = (branch: string, other: string) =>
+const reportExistingBranch = (branch: string, other: string) =>
   pushStep(
     'info',
     `Working branch ${branch} exists on origin. The task continues from there, not from ${other}.`,
@@ -183,7 +191,7 @@ export async function ensureWorktreeBranch(
   pushStep('info', `Checking out ${workingBranch}...`, 'creating-worktree')
   const exists = await gitLocalBranchExists(worktree, workingBranch)
   const isPushed = !exists && (await originHasBranch(worktree, workingBranch))
-  if (isPushed) tellPushed(workingBranch, current || plainBranchName(base))
+  if (isPushed) reportExistingBranch(workingBranch, current || plainBranchName(base))
   const start = exists
     ? `refs/heads/${workingBranch}`
     : isPushed

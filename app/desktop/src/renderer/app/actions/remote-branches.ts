@@ -7,7 +7,7 @@ import { messageOf } from '../../lib/log.ts'
 
 /** After this many milliseconds, the dialog says that loading the branches takes long. Branches that arrive later
  * are still shown. */
-const LONG_MS = 8000
+const SLOW_LOADING_MS = 8000
 const NO_BRANCHES = ['origin/main']
 
 type BranchLoadState = 'idle' | 'loading' | 'ready' | 'timeout' | 'failed'
@@ -35,7 +35,7 @@ export function createRemoteBranches(onFailed: (message: string) => void) {
     onFailed('')
     if (!repositoryUrl) return void setBranchLoadState('failed')
 
-    const timer = setTimeout(() => isNewest() && setBranchLoadState('timeout'), LONG_MS)
+    const timer = setTimeout(() => isNewest() && setBranchLoadState('timeout'), SLOW_LOADING_MS)
     const fail = (message = '') => {
       setBranchLoadState('failed')
       onFailed(readGitFailure(message).sentence)

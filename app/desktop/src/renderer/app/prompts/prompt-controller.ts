@@ -19,7 +19,7 @@ import { createTaskTurns } from './turn-state.ts'
 
 /** Interval in milliseconds for checking the tasks of queued remote commands (prompts sent from another device). If
  * a task was closed, the sender of its remote command is told after this time at the latest. */
-const COMMANDED_TASKS_MS = 30_000
+const REMOTE_COMMAND_TASKS_MS = 30_000
 const BEHIND_FAILURE = 'Not sent to the agent: a prompt before this one has failed or was interrupted.'
 
 interface Parts {
@@ -70,14 +70,14 @@ export function createPromptController(app: AppStore, { remoteCommands, messageS
   /** Loads the current record of each task that has a queued remote command (a prompt sent from another device).
    * The task lists may not show that a task was closed on another machine: they may contain other tasks, and they are
    * not refreshed while the window is hidden. */
-  async function askForCommandedTasks(): Promise<void> {
-    const commanded = requestQueue.all().filter(({ remoteCommand }) => remoteCommand)
-    for (const task of new Map(commanded.map(({ task }) => [task.id, task])).values()) {
+  async function refreshRemoteCommandTasks(): Promise<void> {
+    const remoteRequests = requestQueue.all().filter(({ remoteCommand }) => remoteCommand)
+    for (const task of new Map(remoteRequests.map(({ task }) => [task.id, task])).values()) {
       const latest = await app.tasks.latest(task)
-      if (latest) requestQueue.mark((held) => held.task.id === task.id, { task: latest })
+      if (latest) requestQueue.mark((queued) => queued.task.id === task.id, { task: latest })
     }
   }
-  const asking = setInterval(askForCommandedTasks, COMMANDED_TASKS_MS)
+  const asking = setInterval(refreshRemoteCommandTasks, REMOTE_COMMAND_TASKS_MS)
   onCleanup(() => clearInterval(asking))
 
   const isIn =
@@ -126,8 +126,8 @@ export function createPromptController(app: AppStore, { remoteCommands, messageS
     /** Called when a task, workflow or project was destroyed or the user has left it. Stops its agents and deletes
      * its drafts and queued prompts. */
     async leave(id: string): Promise<void> {
-      const bound = Object.values(app.workspaceBindings.bindings())
-      const lost = bound.filter(({ workflowId, projectId }) => [workflowId, projectId].includes(id))
+      const bindings = Object.values(app.workspaceBindings.bindings())
+      const lost = bindings.filter(({ workflowId, projectId }) => [workflowId, projectId].includes(id))
       app.drafts.forget([id, ...lost.map(({ taskId }) => taskId)])
       const ended = endAgents(id)
       requestQueue.remove(

@@ -51,8 +51,8 @@ export function createRemoteCommandDispatcher(
       const task = await findTask(command)
       const context = await loadContext(command)
       const binding = app.workspaceBindings.bindingForTask(taskId)
-      const obstacle = obstacleOf(command, app.session.userId, task, binding)
-      if (obstacle || !task) return fail(obstacle ?? NO_TASK)
+      const rejection = rejectionReason(command, app.session.userId, task, binding)
+      if (rejection || !task) return fail(rejection ?? NO_TASK)
       const options: TaskPromptOptions = {
         composerText: prompt,
         visibleBody: prompt,
@@ -72,7 +72,7 @@ export function createRemoteCommandDispatcher(
 const NO_TASK = 'Task is not available on this desktop.'
 
 /** Returns the reason why a remote command cannot run on this desktop, or `undefined` if it can. */
-function obstacleOf(
+function rejectionReason(
   command: Pick<RemoteCommand, 'projectId' | 'workflowId'>,
   userId: string,
   task: Pick<Task, 'ownerUserId' | 'status'> | undefined,

@@ -55,7 +55,7 @@ test.each(seeds)(
         if (status === 'claimed' && !known.includes(id)) lost.add(id)
     }
 
-    const deeds = {
+    const actions = {
       type() {
         const text = `#${++count} typed`
         typed.push(text)
@@ -74,7 +74,7 @@ test.each(seeds)(
         ended.add(turn.turnId)
         turn.end(result)
       },
-      fail: () => deeds.end({ ok: false, error: FAILURE }),
+      fail: () => actions.end({ ok: false, error: FAILURE }),
       async stop() {
         for (const { turnId } of running()) ended.add(turnId)
         await work.act(work.prompts.stopActivePrompt)
@@ -104,11 +104,11 @@ test.each(seeds)(
       },
     }
     const often = ['type', 'command', 'command', 'command', 'end', 'end', 'end'] as const
-    const names = [...often, ...(Object.keys(deeds) as (keyof typeof deeds)[])]
+    const names = [...often, ...(Object.keys(actions) as (keyof typeof actions)[])]
     for (let step = 0; step < steps; step++) {
       const name = oneOf(names)
       story.push(`${name} ${count}`)
-      await deeds[name]()
+      await actions[name]()
       await pause(below(3) * below(400))
     }
 
@@ -118,9 +118,9 @@ test.each(seeds)(
     const isDone = ({ id }: Command) => /finished|failed/.test(statusOf(id)?.status ?? '')
     await vi.waitUntil(
       () => {
-        deeds.end()
+        actions.end()
         const [next] = work.prompts.queueOf(taskId)
-        if (next && work.prompts.waitsForUser(taskId)) deeds['send now']()
+        if (next && work.prompts.waitsForUser(taskId)) actions['send now']()
         return !next && !running().length && !work.phase() && commands.every(isDone)
       },
       { timeout: 60_000, interval: 20 },

@@ -12,7 +12,7 @@ export function createSelection(
 
   /** Closes the overview (the panel beside the conversation) and clears the composer's error. Called before the user's
    * selection changes. */
-  function leavePlace(): void {
+  function resetTaskScreen(): void {
     taskScreen.setTaskOverviewOpen(false)
     app.drafts.setError(app.activeTaskId(), '')
   }
@@ -22,7 +22,7 @@ export function createSelection(
       menus.resetFloatingState()
       app.screens.close()
       if (projectId === projects.active().id) return void workflows.refresh()
-      leavePlace()
+      resetTaskScreen()
       projects.setActiveId(projectId)
     },
     selectWorkflow(workflowId: string): void {
@@ -36,7 +36,7 @@ export function createSelection(
         currentTaskCount: tasks.items().length,
         currentTaskId: tasks.activeId(),
       })
-      leavePlace()
+      resetTaskScreen()
       workflows.setActiveId(workflowId)
     },
     selectTask(taskId: string): void {
@@ -45,7 +45,7 @@ export function createSelection(
       // The user has clicked the task that is already selected. Load new messages, because the conversation may have
       // continued on another machine.
       if (taskId === app.activeTaskId()) return void refresh.scheduleSelectedTaskCloudRefresh(taskId)
-      leavePlace()
+      resetTaskScreen()
       tasks.setActiveId(taskId)
     },
   }

@@ -121,7 +121,7 @@ export function createTaskRefresh(
   }
 
   refreshWhileVisible(() => {
-    for (const list of [projects, app.workflows, tasks]) void list.lookAgain()
+    for (const list of [projects, app.workflows, tasks]) void list.refreshQuietly()
     readNewMessages()
   })
 

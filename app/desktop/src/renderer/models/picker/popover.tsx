@@ -145,7 +145,7 @@ export function PickerPopover(props: PickerPopoverProps) {
 
   return (
     <div
-      {...keptFromOwners}
+      {...stoppedEvents}
       ref={popover}
       class="model-popover"
       role="dialog"
@@ -293,7 +293,7 @@ export function PickerPopover(props: PickerPopoverProps) {
  * to the components around the picker's button, such as a dialog or a form. Those components would react to clicks
  * and keys in the picker. */
 const stop = (event: Event) => event.stopPropagation()
-const keptFromOwners = {
+const stoppedEvents = {
   onClick: stop,
   onDblClick: stop,
   onContextMenu: stop,

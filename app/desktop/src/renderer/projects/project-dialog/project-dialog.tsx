@@ -48,7 +48,7 @@ function OpenProjectDialog(props: NewProjectDialogProps) {
   const isNew = !edited()
   const [name, setName] = createEdited(() => edited()?.name ?? '')
   const [gitUrl, setGitUrl] = createEdited(() => edited()?.repositoryUrl ?? '')
-  const [projectRules, setProjectRules, othersRules] = createEdited(() => edited()?.projectRules ?? '')
+  const [projectRules, setProjectRules, rulesConflict] = createEdited(() => edited()?.projectRules ?? '')
   const [preferredLanguage, setPreferredLanguage] = createEdited<PreferredLanguage>(
     () => edited()?.preferredLanguage ?? (isNew ? currentLanguage() : 'en-US'),
   )
@@ -73,7 +73,7 @@ function OpenProjectDialog(props: NewProjectDialogProps) {
     if (errors().name || errors().gitUrl) return
     if (!canSubmit()) return void repository.demand()
     props.onSubmit(() => {
-      assertNoEditConflict(othersRules)
+      assertNoEditConflict(rulesConflict)
       return {
         name: name().trim(),
         repositoryUrl: gitUrl().trim(),
@@ -176,7 +176,7 @@ function OpenProjectDialog(props: NewProjectDialogProps) {
       </div>
       <MemberList members={members} />
       <RulesEditor rules={projectRules()} offersSample={!isNew} onInput={setProjectRules} />
-      <EditConflictPrompt text={othersRules} />
+      <EditConflictPrompt text={rulesConflict} />
     </FormDialog>
   )
 }

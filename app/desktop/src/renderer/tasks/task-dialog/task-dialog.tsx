@@ -52,7 +52,7 @@ function OpenTaskDialog(props: TaskDialogProps) {
   const task = dialog.editing
   const [title, setTitle] = createEdited(() => task()?.title ?? '')
   const [type, setType] = createEdited<TaskType>(() => task()?.type ?? 'dev')
-  const [description, setDescription, othersDescription] = createEdited(() => task()?.description ?? '')
+  const [description, setDescription, descriptionConflict] = createEdited(() => task()?.description ?? '')
   const branches = createBranchChoice(task, () => props.remoteBranches)
   const workspace = createWorkspaceChoice(props)
   const hasWorkspace = () => !task() || Boolean(props.workspaceBinding)
@@ -83,7 +83,7 @@ function OpenTaskDialog(props: TaskDialogProps) {
   }
   /** Returns the form's values. Throws with a message for the user if a value is missing or invalid. */
   function values(): TaskFormValues {
-    assertNoEditConflict(othersDescription)
+    assertNoEditConflict(descriptionConflict)
     const chosen = branches.values()
     const problem = title().trim() ? hasWorkspace() && workspace.problem() : t('titleRequired')
     if (problem) throw new Error(problem)
@@ -190,7 +190,7 @@ function OpenTaskDialog(props: TaskDialogProps) {
               onInput={(event) => setDescription(event.currentTarget.value)}
             />
           </label>
-          <EditConflictPrompt text={othersDescription} />
+          <EditConflictPrompt text={descriptionConflict} />
         </Show>
       </fieldset>
     </FormDialog>

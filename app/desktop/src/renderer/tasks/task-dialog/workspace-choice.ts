@@ -110,11 +110,11 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
       { defer: true },
     ),
   )
-  const lookAgain = () => {
+  const recheck = () => {
     directory().forget()
     void check()
   }
-  createEffect(on(settledOrigins, lookAgain, { defer: true }))
+  createEffect(on(settledOrigins, recheck, { defer: true }))
   if (isNew && start.local) void local.check()
 
   return {

@@ -9,13 +9,13 @@ export function decodeBase64Text(text: string): string {
 
 /** Number of bytes converted in one call. Each byte is an argument of a function, and all browsers accept this many
  * arguments. */
-const BYTES_AT_ONCE = 32 * 1024
+const CHUNK_BYTES = 32 * 1024
 
 export function encodeBase64Text(text: string): string {
   const bytes = new TextEncoder().encode(text)
   let characters = ''
-  for (let start = 0; start < bytes.length; start += BYTES_AT_ONCE)
+  for (let start = 0; start < bytes.length; start += CHUNK_BYTES)
     // Use `apply`, because spreading the array takes five times as long.
-    characters += String.fromCharCode.apply(null, bytes.subarray(start, start + BYTES_AT_ONCE) as never)
+    characters += String.fromCharCode.apply(null, bytes.subarray(start, start + CHUNK_BYTES) as never)
   return btoa(characters)
 }

@@ -12,33 +12,33 @@ import {
   SIGN_OF_LIFE_MS,
 } from './messages.ts'
 
-type Told<Message = FrameMessage> = Message extends unknown ? Omit<Message, 'source'> : never
-const tell = (message: Told) => parent.postMessage({ source: frameMessageSource, ...message }, '*')
+type OutgoingMessage<Message = FrameMessage> = Message extends unknown ? Omit<Message, 'source'> : never
+const send = (message: OutgoingMessage) => parent.postMessage({ source: frameMessageSource, ...message }, '*')
 
 // The timer keeps running after the document has replaced this page. If its messages stop, the application
 // knows that the document no longer responds.
-setInterval(() => tell({ type: 'alive' }), SIGN_OF_LIFE_MS)
+setInterval(() => send({ type: 'alive' }), SIGN_OF_LIFE_MS)
 
 const waiting = new Map<string, (asset?: WikiAssetResult) => void>()
 addEventListener('message', ({ data }: MessageEvent<AssetMessage>) => waiting.get(data.path)?.(data.asset))
 const readAsset = (path: string) =>
   new Promise<WikiAssetResult | undefined>((resolve) => {
     waiting.set(path, resolve)
-    tell({ type: 'read', path })
+    send({ type: 'read', path })
   })
 
 const source: FrameDocument = JSON.parse(document.getElementById(frameDocumentId)!.textContent!)
 buildWikiHtmlDocument({ ...source, readAsset }).then(
   (html) => {
-    tell({ type: 'shown' })
+    send({ type: 'shown' })
     // This call removes the listeners of the current page, so new listeners have to be added afterwards.
     document.open()
     emulateBrowser(source, {
-      navigate: (href) => tell({ type: 'navigate', href }),
-      scrolled: (position) => tell({ type: 'scrolled', ...position }),
+      navigate: (href) => send({ type: 'navigate', href }),
+      scrolled: (position) => send({ type: 'scrolled', ...position }),
     })
     document.write(html)
     document.close()
   },
-  (error) => tell({ type: 'failed', error: error instanceof Error ? error.message : '' }),
+  (error) => send({ type: 'failed', error: error instanceof Error ? error.message : '' }),
 )

@@ -54,8 +54,8 @@ export async function buildWikiHtmlDocument(options: {
 }
 
 function prepareDocumentHead(page: Document): void {
-  const overruled = 'base, meta[http-equiv="content-security-policy" i], meta[http-equiv="refresh" i]'
-  for (const element of page.querySelectorAll(overruled)) element.remove()
+  const replacedElements = 'base, meta[http-equiv="content-security-policy" i], meta[http-equiv="refresh" i]'
+  for (const element of page.querySelectorAll(replacedElements)) element.remove()
   const meta = (attributes: Record<string, string>) => makeElement(page, 'meta', attributes)
   // The security policy has to come first, because it does not apply to elements before it.
   page.head.prepend(

@@ -12,16 +12,16 @@ import { MAX_COMPOSER_ATTACHMENTS, type SavedImage, TOO_MANY } from './save-imag
  */
 const SAVE_MS = 500
 
-interface Written {
+interface DraftContent {
   text: string
   attachments: readonly ImageAttachment[]
 }
 
-interface Draft extends Written {
+interface Draft extends DraftContent {
   /** Message for the user that says why an image could not be added. */
   error?: string
   /** Drafts that the user has sent, but that must wait until their last images are saved. */
-  leaving?: readonly Written[]
+  leaving?: readonly DraftContent[]
 }
 
 /** Images of a sent draft that are still being saved. Resolves once all of them are saved or have failed. */
@@ -71,7 +71,7 @@ export function openDrafts(userId: string) {
      * Puts back a draft whose sending has failed. If the user has entered something else meanwhile, that is kept
      * instead.
      */
-    restore: (id: string, { text, attachments }: Written) =>
+    restore: (id: string, { text, attachments }: DraftContent) =>
       change(
         id,
         (draft) => (draft.text.trim() || draft.attachments.length ? draft : { ...draft, text, attachments }),
@@ -84,11 +84,15 @@ export function openDrafts(userId: string) {
      * the user has sent them. If `take` returns false, the draft returns to the composer, above anything that the user
      * has entered meanwhile. Returns false only if there were no images to wait for and `take` has rejected the draft.
      */
-    send(id: string, late: PendingImages | undefined, take: (written: Written) => boolean): boolean {
+    send(
+      id: string,
+      pendingImages: PendingImages | undefined,
+      take: (written: DraftContent) => boolean,
+    ): boolean {
       const { text, attachments } = untrack(() => draftOf(id))
       const written = { text, attachments }
       const before = sending.get(id)
-      if (!before && !late) {
+      if (!before && !pendingImages) {
         const isTaken = take(written)
         if (isTaken) change(id, (draft) => without(draft, written), 0)
         return isTaken
@@ -96,7 +100,7 @@ export function openDrafts(userId: string) {
       // Clear the composer now, although the images are not saved yet: otherwise pressing Enter twice would send the
       // draft twice.
       change(id, (draft) => ({ ...without(draft, written), leaving: [...(draft.leaving ?? []), written] }))
-      const leave = Promise.all([late, before]).then(([saved = []]) => {
+      const leave = Promise.all([pendingImages, before]).then(([saved = []]) => {
         if (sending.get(id) === leave) sending.delete(id)
         const images = [...attachments, ...saved.flatMap(({ attachment }) => attachment ?? [])]
         const refused = saved.find(({ error }) => error)?.error
@@ -120,7 +124,7 @@ export function openDrafts(userId: string) {
 
 export type Drafts = ReturnType<typeof openDrafts>
 
-const joined = (first: Written, second: Written): Written => ({
+const joined = (first: DraftContent, second: DraftContent): DraftContent => ({
   text: [first.text, second.text].filter(Boolean).join('\n'),
   attachments: [...first.attachments, ...second.attachments].slice(0, MAX_COMPOSER_ATTACHMENTS),
 })
@@ -129,7 +133,7 @@ const joined = (first: Written, second: Written): Written => ({
  * Removes from a draft the text and images that the composer showed (`seen`), and keeps the rest. The draft contains
  * more than `seen` if its file was read after the user had begun to type.
  */
-const without = ({ text, attachments }: Written, seen: Written): Written => ({
+const without = ({ text, attachments }: DraftContent, seen: DraftContent): DraftContent => ({
   text: text.slice(0, text.length - seen.text.length),
   attachments: attachments.filter((image) => !seen.attachments.includes(image)),
 })

@@ -27,7 +27,7 @@ interface Options {
 }
 
 /** Images that are being added by one paste, drop or click. Reading and saving them takes a while. */
-interface Adding {
+interface ImageBatch {
   taskId: string
   /**
    * True once the user has sent the text to which the images belong. The text then waits for these images, and they
@@ -43,23 +43,23 @@ interface Adding {
  * image is still added to the draft that was shown before.
  */
 export function createImageInput({ drafts, taskId, openChat = () => '', ...texts }: Options) {
-  const underway = new Set<Adding>()
+  const pending = new Set<ImageBatch>()
   const room = (id: string) => MAX_COMPOSER_ATTACHMENTS - drafts.attachmentsOf(id).length
 
-  function begin(taskId: string, work: (adding: Adding) => Promise<void>): Promise<void> {
-    const adding: Adding = { taskId, isSent: false, images: [], done: Promise.resolve() }
-    underway.add(adding)
-    adding.done = work(adding).finally(() => underway.delete(adding))
-    return adding.done
+  function begin(taskId: string, work: (batch: ImageBatch) => Promise<void>): Promise<void> {
+    const batch: ImageBatch = { taskId, isSent: false, images: [], done: Promise.resolve() }
+    pending.add(batch)
+    batch.done = work(batch).finally(() => pending.delete(batch))
+    return batch.done
   }
 
-  async function add(image: PastedImage | SavedImage, adding: Adding): Promise<void> {
-    adding.taskId ||= openChat()
-    const { taskId: id } = adding
-    if (!adding.isSent && room(id) <= 0) return drafts.setError(id, TOO_MANY)
+  async function add(image: PastedImage | SavedImage, batch: ImageBatch): Promise<void> {
+    batch.taskId ||= openChat()
+    const { taskId: id } = batch
+    if (!batch.isSent && room(id) <= 0) return drafts.setError(id, TOO_MANY)
     const options = { userId: drafts.userId, taskId: id, ...texts }
     const saved = 'dataUrl' in image ? await saveComposerImage(image, options) : image
-    if (adding.isSent) adding.images.push(saved)
+    if (batch.isSent) batch.images.push(saved)
     else if (!saved.attachment) drafts.setError(id, saved.error)
     // Check the limit again: other images may have been added while this one was being saved.
     else if (room(id) <= 0) drafts.setError(id, TOO_MANY)
@@ -68,14 +68,14 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
 
   /** Adds image files. If one cannot be read, the files after it are skipped. */
   const addFiles = (files: File[]) =>
-    begin(taskId(), async (adding) => {
-      const free = Math.max(0, room(adding.taskId))
+    begin(taskId(), async (batch) => {
+      const free = Math.max(0, room(batch.taskId))
       // Clear the previous error only once. Clearing it before each file would hide an error about an earlier file.
-      drafts.setError(adding.taskId, '')
+      drafts.setError(batch.taskId, '')
       for (const file of files.slice(0, free)) {
         const image = await fileToPastedImage(file).catch(() => undefined)
-        if (!image) return void adding.images.push({ error: CANNOT_ATTACH })
-        await add(image, adding)
+        if (!image) return void batch.images.push({ error: CANNOT_ATTACH })
+        await add(image, batch)
       }
     })
 
@@ -83,13 +83,13 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
    * Asks the main process for the image in the clipboard. The browser does not pass every kind of image to the page.
    */
   const addFromClipboard = () =>
-    begin(taskId(), async (adding) => {
+    begin(taskId(), async (batch) => {
       const image = await getBridge()
         ?.attachments.readClipboardImage()
         .catch(() => null)
       if (!image) return
-      if (!adding.isSent) drafts.setError(adding.taskId, '')
-      await add(image, adding)
+      if (!batch.isSent) drafts.setError(batch.taskId, '')
+      await add(image, batch)
     })
 
   /**
@@ -104,9 +104,9 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
       void added.then(() => drafts.setError(id || openChat(), t('writeFilePath')))
   }
 
-  const ofThisText = () => [...underway].filter((adding) => adding.taskId === taskId())
+  const pendingHere = () => [...pending].filter((batch) => batch.taskId === taskId())
   return {
-    isUnderway: () => ofThisText().length > 0,
+    hasPending: () => pendingHere().length > 0,
     paste(event: ClipboardEvent): void {
       const files = [...(event.clipboardData?.files ?? [])]
       const text = event.clipboardData?.getData('text/plain') ?? ''
@@ -133,12 +133,12 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
      * Returns the images that are still being saved, or `undefined` if there are none. Called when the user sends the
      * text: the images then belong to that text and no longer to the composer.
      */
-    takeUnderway(): Promise<SavedImage[]> | undefined {
-      const taken = ofThisText()
+    takePending(): Promise<SavedImage[]> | undefined {
+      const taken = pendingHere()
       if (!taken.length) return undefined
-      for (const adding of taken) {
-        adding.isSent = true
-        underway.delete(adding)
+      for (const batch of taken) {
+        batch.isSent = true
+        pending.delete(batch)
       }
       return Promise.allSettled(taken.map(({ done }) => done)).then(() =>
         taken.flatMap(({ images }) => images),
@@ -157,7 +157,7 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
       drafts.setError(id, '')
       try {
         const picked = await bridge.attachments.pickImage()
-        if (picked.ok) await begin(id, (adding) => add(picked.image, adding))
+        if (picked.ok) await begin(id, (batch) => add(picked.image, batch))
         else if (!picked.cancelled) fail(picked.error || CANNOT_ATTACH)
       } catch (error) {
         fail(messageOf(error) || CANNOT_ATTACH)

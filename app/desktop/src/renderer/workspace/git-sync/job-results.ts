@@ -35,9 +35,9 @@ export function followGitJobs(parts: Parts): void {
     for (const job of jobs()) if (job.kind === 'git' && !job.result) void showRunning(job)
   })
   async function showRunning({ taskId, operation }: GitJob): Promise<void> {
-    const standing = `${operation?.steps.length} ${operation?.summary}`
-    if (!operation || shown.get(operation.operationId) === standing) return
-    shown.set(operation.operationId, standing)
+    const progress = `${operation?.steps.length} ${operation?.summary}`
+    if (!operation || shown.get(operation.operationId) === progress) return
+    shown.set(operation.operationId, progress)
     if (await parts.findBinding(taskId)) await parts.showOperation(taskId, operation)
   }
 

@@ -192,7 +192,7 @@ const SHOWN_STEPS = 8
 export function WorkspaceSetupProgressPanel(props: WorkspaceSetupProgressPanelProps) {
   const latest = () => props.steps.at(-1)?.message ?? ''
   /** True if the last step contains more than the short error message in the bar above. */
-  const saysMore = () => {
+  const hasDetails = () => {
     const { kind, sentence, details } = readGitFailure(latest())
     return kind === 'other' && details.replace(/^(fatal|error): /, '') !== sentence
   }
@@ -210,7 +210,7 @@ export function WorkspaceSetupProgressPanel(props: WorkspaceSetupProgressPanelPr
       <Show
         when={props.busy}
         fallback={
-          <details open={saysMore()}>
+          <details open={hasDetails()}>
             <summary>
               {props.steps.length} {props.steps.length === 1 ? 'step' : 'steps'}
             </summary>

@@ -124,13 +124,13 @@ function Comparison(props: { gitSync: GitSyncController; currentBranch: string }
   const { gitSync } = props
   const mode = gitSync.syncMergeMode
   /** True if the operation would remove commits, or if it is impossible because the remote branch does not exist. */
-  const warns = () => {
+  const hasWarning = () => {
     const { remoteMissing, ahead, behind } = gitSync.syncMergeComparison()
     if (mode() === 'sync') return false
     return remoteMissing || (mode() === 'force-push' && behind > 0) || (mode() === 'replace' && ahead > 0)
   }
   return (
-    <dl class="branch-comparison" classList={{ warning: warns() }}>
+    <dl class="branch-comparison" classList={{ warning: hasWarning() }}>
       <dt>{t('workingBranchLabel')}</dt>
       <dd class="cut selectable" title={escapeBidi(props.currentBranch)}>
         {markBidi(props.currentBranch || t('notSet'))}

@@ -42,12 +42,12 @@ export function BranchPicker(props: BranchPickerProps) {
     markBranch(props.selectedBranch)
     setOpen(true)
   }
-  function takeBack(): void {
+  function cancel(): void {
     setOpen(false)
     gitSync.handleSyncMergeBranchInput('')
     if (wasTracking) gitSync.selectSyncMergeCurrentBranch()
   }
-  useEscapeClose(open, takeBack)
+  useEscapeClose(open, cancel)
 
   function choose(branch: string): void {
     setOpen(false)
@@ -105,7 +105,7 @@ export function BranchPicker(props: BranchPickerProps) {
           tabindex="-1"
           aria-label={t('searchOriginBranches')}
           disabled={gitSync.syncMergeRunning()}
-          onClick={() => (open() ? takeBack() : openList())}
+          onClick={() => (open() ? cancel() : openList())}
         >
           <ChevronDown size={14} />
         </button>

@@ -22,9 +22,9 @@ export function FloatingCard(props: FloatingCardProps) {
     () => !props.busy,
     () => props.onClose(),
   )
-  const giveFocusBack = keepFocus()
+  const restoreFocus = keepFocus()
   onMount(() => card.focus())
-  onCleanup(giveFocusBack)
+  onCleanup(restoreFocus)
   return (
     <div ref={card} class="floating-card" role="dialog" aria-label={props.label} tabindex="-1">
       <header>

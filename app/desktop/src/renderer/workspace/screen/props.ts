@@ -18,7 +18,7 @@ interface EarlierMessages {
   loadOlderMessages: () => void
 }
 
-interface OverviewPlace {
+interface TaskOverviewState {
   taskOverviewOpen: Accessor<boolean>
   setTaskOverviewOpen: (open: boolean) => void
   /**
@@ -85,7 +85,7 @@ export interface TaskWorkspaceProps {
   history: EarlierMessages
   drafts: Drafts
   prompts: TaskPrompts
-  overview: OverviewPlace
+  overview: TaskOverviewState
   fileDiffs: FileDiffs
   todos: TaskTodoController
 

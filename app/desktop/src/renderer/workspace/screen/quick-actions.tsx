@@ -57,7 +57,7 @@ export function QuickActions(props: QuickActionsProps) {
         icon={<GitCommitHorizontal size={14} />}
         label={t('commit')}
         spare={3}
-        leadsOn
+        isNextStep
         hint={state.hasGitChanges() ? state.waitingPromptHint() : undefined}
         disabled={state.baseQuickActionDisabled() || !state.hasGitChanges()}
         onPress={() => void state.gitSync.runCommit()}
@@ -108,7 +108,7 @@ interface QuickActionProps {
   /** Tooltip that says why the button is disabled. */
   hint?: string
   /** Highlights the button as the one that the user probably needs next, unless it is disabled. */
-  leadsOn?: boolean
+  isNextStep?: boolean
   disabled: boolean
   onPress: () => void
 }
@@ -117,7 +117,7 @@ const QuickAction = (props: QuickActionProps) => (
   <button
     type="button"
     class="button quiet quick-action"
-    classList={{ next: props.leadsOn }}
+    classList={{ next: props.isNextStep }}
     title={props.hint ?? props.title ?? props.label}
     aria-label={props.title ?? props.label}
     disabled={props.disabled}

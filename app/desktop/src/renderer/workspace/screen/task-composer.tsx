@@ -37,17 +37,17 @@ export function TaskComposer(props: TaskComposerProps) {
   const queues = () => state.isWorking() || queued().length > 0
 
   let composer!: HTMLElement
-  const writeOn = () => focusPromptBox(composer)
+  const focusComposer = () => focusPromptBox(composer)
 
   function send(): void {
-    writeOn()
-    prompts.sendDraft(images.takeUnderway())
+    focusComposer()
+    prompts.sendDraft(images.takePending())
     props.onSent()
   }
 
   return (
     <section ref={composer} class="task-composer" classList={{ disabled: !state.isReady() || gitBusy() }}>
-      <ComposerAttachments drafts={drafts} taskId={taskId()} onRemoved={writeOn} />
+      <ComposerAttachments drafts={drafts} taskId={taskId()} onRemoved={focusComposer} />
       <PromptBox
         text={text()}
         placeholder={placeholder(props)}
@@ -64,13 +64,13 @@ export function TaskComposer(props: TaskComposerProps) {
           onSend={(id) => prompts.sendQueuedTaskRequestNow(taskId(), id)}
           onRemove={(id) => {
             prompts.removeQueuedTaskRequest(taskId(), id)
-            if (!queued().length) writeOn()
+            if (!queued().length) focusComposer()
           }}
         />
       </Show>
       <div ref={fitRow} class="composer-toolbar">
         <StatusLabel {...props} />
-        <AttachButton disabled={blocked()} onPick={() => void images.pick().then(writeOn)} />
+        <AttachButton disabled={blocked()} onPick={() => void images.pick().then(focusComposer)} />
         <AgentControls screen={screen} state={state} />
         <SendButtons
           queues={queues()}
@@ -79,7 +79,7 @@ export function TaskComposer(props: TaskComposerProps) {
           onSend={send}
           onStop={() => {
             prompts.stopActivePrompt()
-            writeOn()
+            focusComposer()
           }}
         />
       </div>

@@ -57,9 +57,9 @@ export async function chooseRepository(
   const paths = await config.getLocalPaths().catch(() => undefined)
   // Open the dialog in the folder that contained the old repository: a repository that was moved is often still
   // nearby.
-  const beside = knownRepository(binding)?.existingRepoPath?.replace(/[\\/][^\\/]*$/, '')
+  const siblingFolder = knownRepository(binding)?.existingRepoPath?.replace(/[\\/][^\\/]*$/, '')
   const usual = mode === 'existing-repo' ? paths?.homePath : paths?.workspacesPath
-  const path = await filesystem.selectDirectory({ defaultPath: beside || usual })
+  const path = await filesystem.selectDirectory({ defaultPath: siblingFolder || usual })
   if (!path) return undefined
   const location = { kind: 'local' } as const
   if (mode === 'existing-repo') return { setupMode: mode, existingRepoPath: path, location }
@@ -132,7 +132,7 @@ export const unfinishedBinding = (
     thinkingLevel,
     selection,
     permissionMode: DEFAULT_AGENT_PERMISSION_MODE,
-    ...withoutPlace,
+    ...noWorktree,
     wanted: { setupMode, projectRoot, existingRepoPath },
     updatedAt: new Date().toISOString(),
   }
@@ -145,14 +145,14 @@ export const unfinishedBinding = (
  */
 export const resetBinding = (binding: TaskWorkspaceBinding): TaskWorkspaceBinding => ({
   ...binding,
-  ...withoutPlace,
+  ...noWorktree,
   location: { kind: 'local' },
   wanted: undefined,
   codexThreadId: undefined,
   updatedAt: new Date().toISOString(),
 })
 
-const withoutPlace = {
+const noWorktree = {
   setupMode: 'git-worktree',
   repoPath: '',
   worktreePath: '',

@@ -23,7 +23,7 @@ const VALIDATION_TIMEOUT_MS = 20_000
  * First delay and maximum delay in milliseconds before the worktree is checked again if Git or the SSH host does not
  * respond. The delay doubles each time, because every attempt adds lines to the log.
  */
-const ASK_AGAIN_MS = 5000
+const RETRY_MS = 5000
 const MAX_PAUSE_MS = 60_000
 
 const failedMessage = 'Workspace validation failed.'
@@ -102,14 +102,14 @@ export function createWorkspaceValidation(options: Options) {
     if (!options.isOccupied()) followShownBinding()
   })
   /** Checks the open task's worktree again when the user returns to the window: they may have repaired it. */
-  function askAtOnce(): void {
+  function validateNow(): void {
     const binding = shownBinding()
     const status = binding && untrack(() => displays.get(binding.taskId))?.status
     if (bindingWorktreePath(binding) && (status === 'unknown' || status === 'broken')) validateSoon(0)
   }
-  window.addEventListener('focus', askAtOnce)
+  window.addEventListener('focus', validateNow)
   onCleanup(() => {
-    window.removeEventListener('focus', askAtOnce)
+    window.removeEventListener('focus', validateNow)
     clearTimeout(timer)
     runs.cancel()
   })
@@ -134,7 +134,7 @@ export function createWorkspaceValidation(options: Options) {
     } else validateSoon(WORKSPACE_VALIDATION_DEBOUNCE_MS)
   }
 
-  function validateSoon(delayMs: number, pauseMs = ASK_AGAIN_MS): void {
+  function validateSoon(delayMs: number, pauseMs = RETRY_MS): void {
     const key = shownKey()
     clearTimeout(timer)
     timer = setTimeout(async () => {
@@ -151,7 +151,7 @@ export function createWorkspaceValidation(options: Options) {
    * already known to be broken, a silent check keeps the shown error, which may say why a setup has failed. If Git or
    * the SSH host does not respond, the check is repeated after `pauseMs`.
    */
-  async function validate({ silent, pauseMs = ASK_AGAIN_MS }: Check): Promise<Validation> {
+  async function validate({ silent, pauseMs = RETRY_MS }: Check): Promise<Validation> {
     const bridge = getBridge()
     const task = untrack(options.task)
     const binding = shownBinding()

@@ -87,7 +87,7 @@ export function scriptAgents(bridge: DesktopBridge, events: string[]) {
       for (const listener of deltas) listener(piece)
       for (const listener of chatDeltas) listener({ ...piece, conversationId: taskId })
     }
-    return inTurn(request, { scope, shares: false, isOwn }, { onAssistantDelta }, async (callbacks) => {
+    return inTurn(request, { scope, sharesFolder: false, isOwn }, { onAssistantDelta }, async (callbacks) => {
       const base = { cwd: path, model: request.model, events: [] }
       const cancelled = { ok: false, ...base, error: 'Codex turn cancelled by user.' }
       const stop = stopSignal()!
