@@ -457,15 +457,29 @@ test('a chat that is deleted elsewhere goes here too, but for what the cloud nev
 test('a chat from an older client can be written in at once, and the first one begins like the open task', async () => {
   const session = kit.person()
   const { call, bodies } = inCloud(session.session.token)
-  const old = { id: 'old', title: 'Old', model: 'GPT-5.6 Sol', thinkingLevel: 'Extra High' }
+  const old = {
+    id: 'old',
+    title: 'Old',
+    model: 'GPT-5.6 Sol',
+    thinkingLevel: 'Extra High',
+    codexThreadId: 'own thread',
+  }
   await call('POST /quick-message/conversations', old)
   const key = `users/${session.user.id}`
+  const answerIn = (threadId: string) => ({
+    ...createMessage({ conversationId: 'old', role: 'assistant', author: 'Quillmere', body: threadId }),
+    unsent: undefined,
+    threadId,
+  })
+  const own = answerIn('own thread')
   const unheard = createMessage({ conversationId: 'old', role: 'user', author: 'Ann', body: 'Unheard' })
   await kit.main.bridge.cache.writeJson(`${key}/quick-message-conversations.json`, [
     { ...old, createdAt: '1', updatedAt: '1' },
   ])
   await kit.main.bridge.cache.writeJson(`${key}/quick-message-messages/old.json`, [
+    own,
     { ...unheard, unsent: undefined },
+    answerIn('thread of another machine'),
   ])
   await kit.main.bridge.cache.writeJson(`${key}/quick-message-unfinished.json`, {
     old: { fields: [], messages: [unheard.id] },
@@ -474,6 +488,8 @@ test('a chat from an older client can be written in at once, and the first one b
   await until(async () => (await bodies('old'))[0] === 'Unheard')
   expect(say(page.chats, 'Hello')).toBe(true)
   await agent.answer('Hi.')
+  const told = agent.requests[0]!.missedMessages!.messages.map(({ body }) => body)
+  expect(told).toEqual(['Unheard', 'thread of another machine'])
   expect(page.chats.activeConversation()?.selection?.parameters).toEqual({ effort: 'xhigh' })
 
   const fresh = (await open()).page
