@@ -240,6 +240,25 @@ test.skipIf(sshMissing)(
   },
 )
 
+test.skipIf(sshMissing)('a rebase ends with its conflicts also when the connection is lost', async () => {
+  const { target: host, cutConnections } = await startSshHost()
+  const { origin, checkout, worktree, taskBinding } = taskWorktree()
+  const colleague = clone(origin)
+  commitAll(colleague, 'Theirs', { 'a.txt': 'theirs\n' })
+  git(colleague, 'push', '-q', 'origin', 'main')
+  commitAll(worktree, 'Mine', { 'a.txt': 'mine\n' })
+  const begun = join(checkout, '.git/begun')
+  const hook = join(checkout, '.git/hooks/pre-rebase')
+  writeFiles(checkout, { '.git/hooks/pre-rebase': `#!/bin/sh\ntouch '${begun}'; sleep 1\n` })
+  chmodSync(hook, 0o755)
+  const location = { kind: 'ssh', target: host } as const
+  const rebase = syncMergeTaskWorkspace({ taskBinding: { ...taskBinding, location }, ...target })
+  await expect.poll(() => existsSync(begun)).toBe(true)
+  cutConnections()
+  expect(await rebase).toMatchObject({ ok: false })
+  await expect.poll(() => git(worktree, 'diff', '--name-only', '--diff-filter=U')).toBe('a.txt')
+})
+
 test.skipIf(sshMissing)('a stop ends everything on an SSH host, too', async () => {
   const { target: host } = await startSshHost()
   const location = { kind: 'ssh', target: host } as const

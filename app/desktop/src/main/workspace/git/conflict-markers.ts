@@ -17,15 +17,19 @@ const conflictArgs = [
   ],
 ]
 
-/** Corrects the status of files that had conflicts. A text file counts as conflicted as long as it contains conflict
- * markers, while Git counts it as resolved once it is staged. Files without conflict markers, such as images, keep
- * Git's status. Call this only while a rebase, merge or other operation is paused. */
+/** Corrects the status of files that have or had conflicts. A text file counts as conflicted as long as it contains
+ * conflict markers, while Git counts it as resolved once it is staged. Files without conflict markers, such as images,
+ * keep Git's status. Call this only while a rebase, merge or other operation is paused. */
 export async function withConflictMarkers(
   worktree: LocatedPath,
   status: WorktreeStatus,
 ): Promise<WorktreeStatus> {
   const [conflicts, plain] = await gitQueryAll(worktree, conflictArgs)
-  const paths = [...new Set(Array.from(conflicts?.matchAll(/\t([^\0]+)\0/g) ?? [], ([, path]) => path!))]
+  const listed = Array.from(conflicts?.matchAll(/\t([^\0]+)\0/g) ?? [], ([, path]) => path!)
+  // If Git was interrupted, for example because the connection to its host was lost, it has written conflict markers to
+  // the files, but no conflicts to the index.
+  const changed = status.entries.flatMap(({ code, path }) => (code === '.M' ? [path] : []))
+  const paths = [...new Set([...listed, ...changed])]
   if (paths.length === 0 || plain === undefined) return status
   const counts = await Promise.all([
     countMarkers(worktree, paths),

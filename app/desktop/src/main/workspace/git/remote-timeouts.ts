@@ -56,6 +56,18 @@ export async function applyIdleTimeouts(
   env.GIT_HTTP_LOW_SPEED_TIME ??= `${idleTimeoutSeconds.http}`
 }
 
+/** Runs Git on an SSH host so that it finishes even if the connection is lost: otherwise it ends at the next line that
+ * it cannot print. After a merge with conflicts, only the conflict markers would remain, which look like changes of the
+ * user. So the output goes to files, and is printed when Git has ended. */
+const runToEnd = `out=$(mktemp) && err=$(mktemp) || exec git "$@"
+exec 3<"$out" 4<"$err" 5>"$out" 6>"$err"
+rm -f -- "$out" "$err"
+git "$@" >&5 2>&6 3<&- 4<&-
+code=$?
+cat <&3
+cat <&4 >&2
+exit "$code"`
+
 /** Wraps a Git command for an SSH host in a script that sets the same timeouts as `applyIdleTimeouts`. The script
  * also reads the user's settings, because a separate query would need another connection. */
 export function withIdleTimeouts(globalArgs: string[], args: string[]) {
@@ -65,6 +77,6 @@ export GIT_HTTP_LOW_SPEED_LIMIT=1 GIT_HTTP_LOW_SPEED_TIME=${idleTimeoutSeconds.h
 ssh=\${GIT_SSH_COMMAND:-$(${config} core.sshCommand)}
 ssh=\${ssh:-\${GIT_SSH:-ssh}}
 case $ssh in ssh | ssh\\ *) export GIT_SSH_COMMAND="$ssh ${sshLimits()}" ;; esac
-exec git "$@"`
+${args.includes('merge') || args.includes('rebase') ? runToEnd : 'exec git "$@"'}`
   return { command: 'sh', args: ['-c', script, 'git', ...args] }
 }
