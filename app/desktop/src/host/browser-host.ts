@@ -51,13 +51,13 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
   }
 
   /** For each window, the controller that closes its most recent dialog. */
-  const asked = new WeakMap<Caller, AbortController>()
+  const openDialogs = new WeakMap<Caller, AbortController>()
   /** Shows a system dialog. The window stays usable meanwhile, so the user can open another dialog. The new dialog
    * then replaces the first. */
   function ask(caller: Caller, question: Question): Promise<string | null> {
     const replaced = new AbortController()
-    asked.get(caller)?.abort()
-    asked.set(caller, replaced)
+    openDialogs.get(caller)?.abort()
+    openDialogs.set(caller, replaced)
     return askForPath(question, AbortSignal.any([closing.signal, replaced.signal]))
   }
 

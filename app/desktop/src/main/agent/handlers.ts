@@ -108,16 +108,16 @@ type Follow<Target> = <Result extends AgentTurnResult>(
 async function follow<Result extends AgentTurnResult>(
   caller: Caller,
   { event, about, failedLevel, counters }: TurnLog,
-  tell: { line: (line: AgentProgressEvent) => void; text: (piece: AssistantDelta) => void },
+  report: { line: (line: AgentProgressEvent) => void; text: (piece: AssistantDelta) => void },
   run: (callbacks: AgentTurnCallbacks) => Promise<Result>,
 ): Promise<Result> {
   const pauseMs = ASSISTANT_DELTA_IPC_BATCH_MS
-  const pieces = createAssistantDeltaBatcher({ flushDelayMs: pauseMs, send: tell.text })
+  const pieces = createAssistantDeltaBatcher({ flushDelayMs: pauseMs, send: report.text })
   const batcher = createProgressBatcher({
     pauseMs,
     sendLine(line) {
       recordMainPerfCounter(`${counters.line}.sent`)
-      tell.line(line)
+      report.line(line)
     },
     sendState(state) {
       recordMainPerfCounter(`${counters.state}.sent`)

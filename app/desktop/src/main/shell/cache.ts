@@ -57,12 +57,12 @@ export async function readJson(key: unknown): Promise<unknown> {
       await renameDamaged(cachePath)
       return null
     }
-    const whole = await applyJournal(cachePath, value)
+    const merged = await applyJournal(cachePath, value)
     // Merge the journal into the file later: an earlier run of the application ended before it had merged these
     // changes.
-    if (whole !== value) scheduleJournalMerge(cachePath)
+    if (merged !== value) scheduleJournalMerge(cachePath)
     log(true)
-    return whole
+    return merged
   })
 }
 
@@ -123,8 +123,8 @@ async function mergeJournal(cachePath: string): Promise<void> {
   cancelJournalMerge(cachePath)
   await inFileOrder(cachePath, async () => {
     const value = JSON.parse(await readFile(cachePath, 'utf8'))
-    const whole = await applyJournal(cachePath, value)
-    if (whole !== value) await replaceFile(cachePath, `${JSON.stringify(whole)}\n`)
+    const merged = await applyJournal(cachePath, value)
+    if (merged !== value) await replaceFile(cachePath, `${JSON.stringify(merged)}\n`)
     await rm(journalPath(cachePath), { force: true })
   }).catch(({ message }) =>
     logMainEvent('warn', 'cache.local', 'take_in_news_failed', { cachePath, message }),

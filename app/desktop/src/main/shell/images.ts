@@ -128,8 +128,8 @@ async function chooseSaveTarget(host: DesktopHost, caller: Caller, name: string)
   })
   // Add a missing extension: some systems' dialogs do not add one if the user types only a name.
   if (path === null || imageTypeOf(path)) return path
-  const whole = path + extension
+  const fullPath = path + extension
   // The dialog has only checked the name without the extension. If a file with the whole name exists, show the dialog
   // again: the user has not agreed to replace that file.
-  return existsSync(whole) ? chooseSaveTarget(host, caller, basename(whole)) : whole
+  return existsSync(fullPath) ? chooseSaveTarget(host, caller, basename(fullPath)) : fullPath
 }

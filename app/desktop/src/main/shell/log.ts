@@ -80,8 +80,8 @@ function sanitizeForLog(
   const inner = (item: unknown) => sanitizeForLog(item, limits, depth + 1, seen)
   if (Array.isArray(value)) {
     const items = value.slice(0, limits.maxArrayItems).map(inner)
-    const left = value.length - items.length
-    return left > 0 ? [...items, `[${left} more items]`] : items
+    const omittedCount = value.length - items.length
+    return omittedCount > 0 ? [...items, `[${omittedCount} more items]`] : items
   }
   const keys = Object.keys(value)
   const entries = keys
@@ -90,8 +90,8 @@ function sanitizeForLog(
       redactSecret(key),
       secretKeyPattern.test(key) ? redactedValue : inner((value as Record<string, unknown>)[key]),
     ])
-  const left = keys.length - entries.length
-  if (left > 0) entries.push(['__truncatedKeys', left])
+  const omittedCount = keys.length - entries.length
+  if (omittedCount > 0) entries.push(['__truncatedKeys', omittedCount])
   return Object.fromEntries(entries)
 }
 

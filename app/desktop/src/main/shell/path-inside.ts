@@ -4,6 +4,8 @@ import path from 'node:path'
  * the folder, resolve both paths before the call. A file whose name begins with two dots, such as "..notes", can be
  * inside, too. */
 export function isPathInside(folder: string, file: string, rules: path.PlatformPath = path): boolean {
-  const way = rules.relative(folder, file)
-  return way !== '..' && !way.startsWith(`..${rules.sep}`) && !rules.isAbsolute(way)
+  const relativePath = rules.relative(folder, file)
+  return (
+    relativePath !== '..' && !relativePath.startsWith(`..${rules.sep}`) && !rules.isAbsolute(relativePath)
+  )
 }

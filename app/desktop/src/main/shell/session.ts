@@ -15,7 +15,7 @@ import { keepPrivateFile, retryTransient, writeFileSafely } from './write-file.t
 const sessionPath = () => join(quillmereAppDataPath(), 'auth-session')
 
 const chain = createKeyedChain()
-const inOrder = <T>(work: () => Promise<T>) => chain('session', work)
+const runInOrder = <T>(work: () => Promise<T>) => chain('session', work)
 
 /** Tokens of the sign-in sessions that have ended on this machine. They must not be written to a token file any more:
  * an agent that is just starting may still try that. */
@@ -33,7 +33,7 @@ export const currentToken = (token: string): string =>
 /** Cached content of the session file, so that signing out needs no second access to the key store. */
 let known: AuthSession | null | undefined
 
-export const readSession = () => inOrder(stored)
+export const readSession = () => runInOrder(stored)
 
 /** Waits until the user has unlocked the key store, then reads the session. Called if `readSession` returned null
  * because the store was locked. Other operations do not wait meanwhile, so the user can sign in. */
@@ -42,7 +42,7 @@ export const readSessionLate = async () => ((await waitForSystemKey()) ? readSes
 /** Stores a session. If `replaces` is a token, stores the session only in place of the one with that token, and
  * otherwise resolves to false. */
 export const saveSession = (session: AuthSession, replaces: string | null): Promise<boolean> =>
-  inOrder(async () => {
+  runInOrder(async () => {
     const token = tokenOf(session)
     if (!token) throw new Error('The session has no token.')
     rememberRedactionSecret(token)
@@ -61,7 +61,7 @@ export const saveSession = (session: AuthSession, replaces: string | null): Prom
 
 /** Deletes the session with this token. If the stored session has another token, it is kept. */
 export const clearSession = (token: string): Promise<boolean> =>
-  inOrder(async () => {
+  runInOrder(async () => {
     if (!token) return false
     ended.add(token)
     const current = tokenOf(await stored())
@@ -78,7 +78,7 @@ export const codexRuntimeTokenPath = (user: string) =>
   join(codexPhaseRootPath(user), 'quillmere-runtime-token')
 
 export const writeCodexRuntimeToken = (user: string, token: string): Promise<void> =>
-  inOrder(async () => {
+  runInOrder(async () => {
     if (ended.has(token)) throw new Error('Missing Quillmere session token. Please sign in again.')
     await keepPrivateFile(codexRuntimeTokenPath(user), `${currentToken(token)}\n`)
   })

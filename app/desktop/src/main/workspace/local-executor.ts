@@ -42,18 +42,18 @@ export const localExecutor: WorkspaceExecutor = {
   },
   writeTextFile: (path, contents) => writeFile(path, contents),
   async createMissing(root, { folders = [], files }) {
-    const made: string[] = []
+    const createdPaths: string[] = []
     const makeFolders = async (path: string) => {
-      let way = ''
+      let folder = ''
       for (const part of path.split('/').filter((part) => part && part !== '.')) {
-        way = way ? `${way}/${part}` : part
-        const entry = await lstat(join(root, way)).catch((error) => {
+        folder = folder ? `${folder}/${part}` : part
+        const entry = await lstat(join(root, folder)).catch((error) => {
           if (!missing(error)) throw error
         })
         if (entry?.isSymbolicLink()) return false
         if (entry) continue
-        await mkdir(join(root, way), { recursive: true })
-        made.push(way)
+        await mkdir(join(root, folder), { recursive: true })
+        createdPaths.push(folder)
       }
       return true
     }
@@ -63,12 +63,12 @@ export const localExecutor: WorkspaceExecutor = {
       if (others.includes(true) || !(await makeFolders(posix.dirname(path)))) continue
       try {
         await writeFile(join(root, path), contents, { flag: 'wx' })
-        made.push(path)
+        createdPaths.push(path)
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
       }
     }
-    return made
+    return createdPaths
   },
   async addLine(path, line) {
     await mkdir(dirname(path), { recursive: true })

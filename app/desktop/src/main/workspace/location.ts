@@ -34,8 +34,8 @@ export const dirnameForLocation = (location: WorkspaceLocation, path: string): s
  * macOS may also store "ü" as two characters where Git prints one. */
 export function normalizeWorkspacePathForCompare(location: WorkspaceLocation, path: string): string {
   if (isSshWorkspace(location)) return posix.join(path, '.').normalize()
-  const whole = resolve(path).normalize()
-  return ['win32', 'darwin'].includes(process.platform) ? whole.toLowerCase() : whole
+  const fullPath = resolve(path).normalize()
+  return ['win32', 'darwin'].includes(process.platform) ? fullPath.toLowerCase() : fullPath
 }
 
 export const samePath = (location: WorkspaceLocation, left: string, right: string): boolean =>

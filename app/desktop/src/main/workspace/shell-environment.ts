@@ -32,7 +32,7 @@ export const networkVariables = [
 ]
 
 let environment: Environment | undefined
-let asked: { since: number; answer: Promise<void> } | undefined
+let request: { since: number; answer: Promise<void> } | undefined
 
 /** Returns the environment variables that a program gets if the user starts it in a terminal. */
 export const shellEnvironment = (): Environment => environment ?? process.env
@@ -44,12 +44,12 @@ const minWaitMs = 1000
  * so the time limit is one minute after the first call. After that minute, calls wait for a second at most. Variables
  * that arrive later are still used. */
 export async function shellEnvironmentReady(stopped?: AbortSignal): Promise<void> {
-  asked ??= { since: Date.now(), answer: askLoginShell() }
-  const limitMs = Math.max(asked.since + maxWaitMs - Date.now(), minWaitMs)
+  request ??= { since: Date.now(), answer: askLoginShell() }
+  const limitMs = Math.max(request.since + maxWaitMs - Date.now(), minWaitMs)
   const known = new AbortController()
   const signal = AbortSignal.any([known.signal, ...(stopped ? [stopped] : [])])
   const limit = sleep(limitMs, undefined, { signal }).catch(() => {})
-  await Promise.race([asked.answer, limit])
+  await Promise.race([request.answer, limit])
   known.abort()
 }
 

@@ -40,8 +40,8 @@ export function createReviewNotices(userId: string, { activeTaskId, bindingForTa
     /** Removes the notice of a task, or all notices of a workflow or project. */
     clear: (id: string): void =>
       file.change((notices) => {
-        const left = Object.entries(notices).filter(([, notice]) => !Object.values(notice).includes(id))
-        return left.length < Object.keys(notices).length ? Object.fromEntries(left) : notices
+        const remaining = Object.entries(notices).filter(([, notice]) => !Object.values(notice).includes(id))
+        return remaining.length < Object.keys(notices).length ? Object.fromEntries(remaining) : notices
       }),
   }
 }

@@ -19,8 +19,8 @@ export function createSignOut(
   onSignOut: (signedOutEmail?: string) => void,
 ) {
   const { session } = app
-  let isOver = false
-  onCleanup(() => (isOver = true))
+  let isDisposed = false
+  onCleanup(() => (isDisposed = true))
 
   /** Signs out. Asks for confirmation first if agents are running. */
   async function askToSignOut(): Promise<void> {
@@ -53,7 +53,7 @@ export function createSignOut(
    * error or a missing network does not sign them out. */
   async function refreshStoredUser(): Promise<void> {
     const token = session.token()
-    const isCurrent = () => !isOver && session.token() === token
+    const isCurrent = () => !isDisposed && session.token() === token
     try {
       const { user } = await getCurrentUser(token)
       if (isCurrent()) session.setAuthSession((current) => ({ ...current, user }))

@@ -38,7 +38,7 @@ function openPage(user = 'ann') {
 }
 
 const fromCloud = (store: ReturnType<typeof openPage>['store'], items: TaskTimelineItem[]) =>
-  store.changeByCloud('task', (existing) => takeFromCloud(existing, items, mergeCloudItems))
+  store.changeFromCloud('task', (existing) => takeFromCloud(existing, items, mergeCloudItems))
 const _binding = bindingOf('task')
 const fileOf = (user: string, taskId = 'task') => `users/${user}/task-agent-messages/${taskId}.json`
 const stored = (user = 'ann', taskId = 'task'): TaskTimelineItem[] =>

@@ -19,10 +19,10 @@ export function createFolderPicker(take: (path: string) => void, fail: (message:
     /** Resolves when the open dialog has closed. `undefined` while no dialog is open. */
     answered,
     ask(defaultPath: string): void {
-      const asked = question(defaultPath).then(() => {
-        if (answered() === asked) setAnswered()
+      const answer = question(defaultPath).then(() => {
+        if (answered() === answer) setAnswered()
       })
-      setAnswered(asked)
+      setAnswered(answer)
     },
   }
 }

@@ -57,16 +57,16 @@ export function onJobEnd<Kind extends Job['kind']>(
   keep: (job: Extract<Job, { kind: Kind }>) => Promise<boolean>,
 ): void {
   const known = new Set<string>()
-  let isOver = false
+  let isDisposed = false
   onCleanup(() => {
-    isOver = true
+    isDisposed = true
   })
   createEffect(() => {
     for (const job of jobs()) {
       if (job.kind !== kind || !job.result || known.has(job.id)) continue
       known.add(job.id)
       keep(job as Extract<Job, { kind: Kind }>).then(
-        (isKept) => isKept && !isOver && acknowledgeJob(job.id),
+        (isKept) => isKept && !isDisposed && acknowledgeJob(job.id),
         // The main process keeps the job, so the page tries again to store the result after a reload.
         (error) => logRendererEvent('error', 'work', 'result_not_kept', { kind, message: messageOf(error) }),
       )

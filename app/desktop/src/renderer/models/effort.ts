@@ -47,12 +47,15 @@ interface EffortSliderState {
 
 /** Computes what the slider for the effort level shows. Levels that this build does not know come last, in the given
  * order. */
-export function effortSliderState(given: readonly ModelParameterOption[], value: string): EffortSliderState {
+export function effortSliderState(
+  unsortedOptions: readonly ModelParameterOption[],
+  value: string,
+): EffortSliderState {
   const rank = ({ id }: ModelParameterOption) => {
     const index = EFFORT_LEVEL_ORDER.indexOf(id.toLowerCase() as EffortLevelId)
     return index < 0 ? EFFORT_LEVEL_ORDER.length : index
   }
-  const options = given.toSorted((a, b) => rank(a) - rank(b))
+  const options = unsortedOptions.toSorted((a, b) => rank(a) - rank(b))
   const selectedIndex = Math.max(
     0,
     options.findIndex(({ id }) => id === value),

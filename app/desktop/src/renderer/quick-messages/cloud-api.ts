@@ -91,22 +91,22 @@ function quickMessageConversationPayload({
 }
 
 function mapConversation(remote: QuickMessageConversation): QuickMessageConversation {
-  const made = normalizeIso(remote.createdAtIso) || normalizeIso(remote.createdAt)
+  const createdAtIso = normalizeIso(remote.createdAtIso) || normalizeIso(remote.createdAt)
   const updated = normalizeIso(remote.updatedAtIso) || normalizeIso(remote.updatedAt)
   return withSelection({
     ...remote,
-    ...(made && { createdAt: formatMessageTime(made), createdAtIso: made }),
+    ...(createdAtIso && { createdAt: formatMessageTime(createdAtIso), createdAtIso }),
     ...(updated && { updatedAt: formatMessageTime(updated), updatedAtIso: updated }),
   })
 }
 
 function mapMessage(remote: QuickMessage): QuickMessage {
-  const made = normalizeIso(remote.createdAtIso) || normalizeIso(remote.createdAt)
+  const createdAtIso = normalizeIso(remote.createdAtIso) || normalizeIso(remote.createdAt)
   return withValues({
     ...remote,
     attachments: Array.isArray(remote.attachments) ? remote.attachments : [],
     durationMs: normalizeMessageDurationMs(remote.durationMs),
-    createdAt: made ? formatMessageTime(made) : remote.createdAt,
-    createdAtIso: made || undefined,
+    createdAt: createdAtIso ? formatMessageTime(createdAtIso) : remote.createdAt,
+    createdAtIso: createdAtIso || undefined,
   })
 }

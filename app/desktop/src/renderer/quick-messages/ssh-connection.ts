@@ -29,11 +29,11 @@ export function createSshConnection(conversationId: () => string, workspace: () 
     const id = untrack(conversationId)
     const before = untrack(check)
     const isSame = before?.conversationId === id && before.target === host
-    const asked = { conversationId: id, target: host, error: isSame ? before.error : '' }
-    setCheck({ ...asked, status: 'checking' })
+    const attempt = { conversationId: id, target: host, error: isSame ? before.error : '' }
+    setCheck({ ...attempt, status: 'checking' })
     const error = await testRemoteSsh(host)
     if (!isNewest()) return
-    setCheck({ ...asked, status: error === undefined ? 'connected' : 'disconnected', error: error ?? '' })
+    setCheck({ ...attempt, status: error === undefined ? 'connected' : 'disconnected', error: error ?? '' })
     setDialogOpen(error !== undefined)
   }
 

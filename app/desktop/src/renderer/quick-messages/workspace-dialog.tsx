@@ -179,13 +179,13 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
     const workspace = typed()
     if (workspace.kind !== 'ssh' || busy()) return
     if (!workspace.target) return void setMessage({ ok: false, text: t('sshTargetRequired') })
-    const asked = { target: sshTarget(), path: remotePath() }
+    const requested = { target: sshTarget(), path: remotePath() }
     setBusy(true)
     setMessage(silent)
     const answer = await validateRemoteWorkspace(workspace)
     setBusy(false)
     // Ignore the result if the user has edited the fields during the check.
-    if (sshTarget() !== asked.target || remotePath() !== asked.path || kind() !== 'ssh') return
+    if (sshTarget() !== requested.target || remotePath() !== requested.path || kind() !== 'ssh') return
     if (answer.error !== undefined) return void setMessage({ ok: false, text: answer.error })
     const found = { ...workspace, path: answer.path }
     setMessage({ ok: true, text: t('quickMessageWorkspaceReady') })

@@ -128,13 +128,14 @@ export function createWikiChat(props: Options) {
   async function ask(
     request: () => Promise<{ ok: boolean; snapshot: WikiChatSession; error?: string }>,
   ): Promise<boolean> {
-    const asked = projectId()
+    const requestedProjectId = projectId()
     let failure = ''
     const answer = await request().catch((reason) => {
       failure = messageOf(reason)
     })
     if (answer) show(answer.snapshot)
-    if (!answer?.ok && projectId() === asked) setError(answer?.error || failure || t('wikiChatFailed'))
+    if (!answer?.ok && projectId() === requestedProjectId)
+      setError(answer?.error || failure || t('wikiChatFailed'))
     return answer?.ok === true
   }
 

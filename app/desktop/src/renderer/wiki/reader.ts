@@ -74,8 +74,8 @@ export function createWikiReader() {
       const { id: projectId, name: projectName, repositoryUrl } = project
       const request = { projectId, projectName, repositoryUrl, branch, revision, filePath }
       if (isImagePath(filePath)) return readCachedWikiDocumentAsset(request)
-      const asked = getBridge()?.workspace.readProjectWikiFile(request)
-      return (await asked?.catch((reason) => ({ error: messageOf(reason) }))) ?? {}
+      const response = getBridge()?.workspace.readProjectWikiFile(request)
+      return (await response?.catch((reason) => ({ error: messageOf(reason) }))) ?? {}
     }
     let result = await ask()
     if (isNewest() && result.error === wikiRevisionChanged) {

@@ -74,11 +74,11 @@ export function topLevelWikiDirectories(entries: WikiEntry[]): string[] {
 export function applyProjectWikiResult(
   state: ProjectWikiState,
   listing: ProjectWikiListing,
-  asked: { branch: string; refresh: boolean },
+  requested: { branch: string; refresh: boolean },
 ): ProjectWikiState {
   const { ok, branches, error } = listing
   const needsBranchSelection = listing.needsBranchSelection === true
-  const keeps = asked.refresh && state.loaded && !needsBranchSelection
+  const keeps = requested.refresh && state.loaded && !needsBranchSelection
   const revision = needsBranchSelection ? '' : state.revision
   return {
     entries: ok ? listing.entries : keeps ? state.entries : [],
@@ -88,7 +88,7 @@ export function applyProjectWikiResult(
     branches: ok || branches.length > 0 ? branches : state.branches,
     selectedBranch: needsBranchSelection
       ? ''
-      : listing.selectedBranch || asked.branch || state.selectedBranch,
+      : listing.selectedBranch || requested.branch || state.selectedBranch,
     loading: false,
     refreshing: false,
     loaded: true,

@@ -5,7 +5,7 @@ import { createKeyedChain } from '@quillmere/domain/concurrency'
  * Codex updates: the first process imports all past conversations into a new database, which took nearly two minutes
  * for 5 GB, and the other process gives up after 30 s. */
 const maxFirstStartMs = 10 * 60_000
-const inOrder = createKeyedChain()
+const runInOrder = createKeyedChain()
 const ready = new Set<string>()
 
 /** Waits until a Codex process may start with the Codex home `home`. The first process since the start of the
@@ -15,7 +15,7 @@ const ready = new Set<string>()
 export function waitForFirstStart(home: string): Promise<(answered: boolean) => void> {
   if (ready.has(home)) return Promise.resolve(() => {})
   return new Promise((enter) => {
-    void inOrder(home, async () => {
+    void runInOrder(home, async () => {
       if (ready.has(home)) return enter(() => {})
       const answered = await new Promise<boolean>((leave) => {
         const timer = setTimeout(leave, maxFirstStartMs, true)

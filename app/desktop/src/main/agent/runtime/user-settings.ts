@@ -43,12 +43,12 @@ const pipFiles =
 const gitSettings =
   /^(user[.](name|email)|https?[.](.*[.])?(proxy|sslcainfo)|url[.].*[.](push)?insteadof|filter[.]lfs[.].*|safe[.]directory|core[.](autocrlf|excludesfile))$/
 
-const inOrder = createKeyedChain()
+const runInOrder = createKeyedChain()
 
 /** Updates the copied settings in the agent's home directory. Calls for the same user run one after another. Git's
  * settings may depend on the working directory, so they are read in `cwd`. */
 export const syncUserSettings = (user: string, cwd: string): Promise<void> =>
-  inOrder(user, () => copyUserSettings(user, cwd))
+  runInOrder(user, () => copyUserSettings(user, cwd))
 
 async function copyUserSettings(user: string, cwd: string): Promise<void> {
   const { HOME: home, APPDATA, XDG_CONFIG_HOME } = agentFolders(user)

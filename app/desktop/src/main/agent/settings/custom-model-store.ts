@@ -35,14 +35,14 @@ export function readStoredProviders(): StoredProvider[] {
 
 const unreadable = (reason: string) => new Error(`Failed to read local custom model settings: ${reason}`)
 
-const inOrder = createKeyedChain()
+const runInOrder = createKeyedChain()
 
 /** Replaces the stored providers with those that `change` returns. Simultaneous calls run one after another. API keys
  * that aren't encrypted yet are encrypted. Rejects without changing the file if it can't be read. */
 export function changeStoredProviders(
   change: (providers: StoredProvider[]) => StoredProvider[],
 ): Promise<StoredProvider[]> {
-  return inOrder('store', async () => {
+  return runInOrder('store', async () => {
     const providers = await Promise.all(change(readStoredProviders()).map(withSealedKey))
     const folder = dirname(customModelsStorePath())
     await mkdir(folder, { recursive: true, mode: 0o700 })

@@ -144,8 +144,8 @@ export async function deleteCustomModel(id: string): Promise<WithKeyMark<CustomM
   if (!wanted) throw new Error('Custom model id is required.')
   const providers = await changeStoredProviders((providers) =>
     providers.flatMap((provider) => {
-      const left = without(provider, wanted)
-      return left.models.length === 0 && provider.models.length > 0 ? [] : [left]
+      const remaining = without(provider, wanted)
+      return remaining.models.length === 0 && provider.models.length > 0 ? [] : [remaining]
     }),
   )
   await disposeCustomModelSessions(wanted)

@@ -42,11 +42,11 @@ function unquoteEnvValue(value: string): string {
   return quoted ? value.slice(1, -1) : value
 }
 
-const inOrder = createKeyedChain()
+const runInOrder = createKeyedChain()
 
 /** Saves the given variables. An empty value deletes a variable. Variables that aren't in `changes` are kept. */
 export const changeLocalCodexEnv = (changes: LocalCodexEnv): Promise<void> =>
-  inOrder('env', () => writeLocalCodexEnv({ ...readLocalCodexEnv(), ...changes }))
+  runInOrder('env', () => writeLocalCodexEnv({ ...readLocalCodexEnv(), ...changes }))
 
 function writeLocalCodexEnv(values: LocalCodexEnv): Promise<void> {
   const lines = knownKeys.flatMap((key) => {

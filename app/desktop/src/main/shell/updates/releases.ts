@@ -34,7 +34,7 @@ const scanMs = 16_000
 async function request(name: string, signal?: AbortSignal): Promise<IncomingMessage> {
   const headers = { 'X-Quillmere-Client-Version': appInfo().version }
   let url = `${feedFolder()}/${name}`
-  for (let way = 1; ; way++) {
+  for (let hop = 1; ; hop++) {
     const response = await send(url, { headers, signal, idleTimeoutMs }).catch((error: Error) => {
       throw new Error(`The update feed cannot be reached: ${error.message}`)
     })
@@ -42,7 +42,7 @@ async function request(name: string, signal?: AbortSignal): Promise<IncomingMess
     if (statusCode === 200) return response
     response.destroy()
     const { location } = response.headers
-    if (!location || way === maxHops) throw new Error(`The update feed answered ${statusCode} for ${name}.`)
+    if (!location || hop === maxHops) throw new Error(`The update feed answered ${statusCode} for ${name}.`)
     url = new URL(location, url).href
   }
 }
@@ -91,15 +91,15 @@ export async function installRelease({ version }: Release, archive: string): Pro
   try {
     await unpack(archive)
     const [top] = (await readdir(folder)).filter((name) => name !== basename(archive))
-    const made = join(installationIn(join(folder, top ?? '')), 'versions', version)
-    await assertRuns(join(made, basename(process.execPath)))
+    const unpackedVersion = join(installationIn(join(folder, top ?? '')), 'versions', version)
+    await assertRuns(join(unpackedVersion, basename(process.execPath)))
     const target = join(versionsFolder(), version)
     // Mark both folders as used: if another instance of the application starts now, it deletes all versions that are
     // neither current nor in use.
-    for (const version of [made, target]) markAsUsed(version)
+    for (const version of [unpackedVersion, target]) markAsUsed(version)
     // Keep the folder if it exists: another instance of the application, such as that of the other environment, may
     // have installed this version already and be using it.
-    if (!existsSync(target)) await retryTransient(() => rename(made, target), scanMs)
+    if (!existsSync(target)) await retryTransient(() => rename(unpackedVersion, target), scanMs)
     await makeCurrent(version)
   } finally {
     await removeIncoming(folder)

@@ -21,8 +21,8 @@ const installation = () => dirname(versionsFolder())
  * environment has its own files, so that updates of other environments do not change its version. Until these files
  * exist, the environment uses the version in `current`. */
 function fileOf(which: 'current' | 'previous'): string {
-  const asked = normalizeApiEnvironment(process.env.QUILLMERE_API_ENV)
-  return join(installation(), asked ? `${which}-${asked}` : which)
+  const environment = normalizeApiEnvironment(process.env.QUILLMERE_API_ENV)
+  return join(installation(), environment ? `${which}-${environment}` : which)
 }
 
 /** Returns the folder of the version that the next start runs. */

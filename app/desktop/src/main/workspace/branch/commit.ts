@@ -103,12 +103,12 @@ export function commitTaskWorkspace({
       pushStep('info', 'Creating commit...', 'creating-worktree')
       await commitStaged(worktree, text)
     }
-    const made = await gitQuery(worktree, ['log', '-1', '--format=%h%n%B']).catch((error) => {
+    const lastCommit = await gitQuery(worktree, ['log', '-1', '--format=%h%n%B']).catch((error) => {
       // The connection to the SSH host was lost after Git had created the commit, so do not report a failure.
       if (isUnreachable(error)) return { stdout: `\n${text}` }
       throw error
     })
-    const [commitHash, ...committed] = made.stdout.trimEnd().split('\n')
+    const [commitHash, ...committed] = lastCommit.stdout.trimEnd().split('\n')
     pushStep('success', continued || (commitHash ? `Committed ${commitHash}.` : 'Committed.'), 'ready')
     return { commitHash, message: continued || committed.join('\n') }
   })

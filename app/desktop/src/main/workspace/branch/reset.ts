@@ -49,16 +49,16 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
       // work that was never pushed.
       const { status } = await readWorktree(worktree)
       const changed = new Set(status.entries.map((entry) => entry.path))
-      const left = changedFiles.filter((file) => changed.has(file.path)).map((file) => file.path)
+      const remaining = changedFiles.filter((file) => changed.has(file.path)).map((file) => file.path)
       const discarded = changedFiles.filter((file) => !changed.has(file.path))
       const stillChanged = filesOf(status)
       if (discarded.length === 0)
         throw new Error(
           stillChanged.length > 0
             ? `Git counts these files as changed however it writes them, since a filter or their line endings alter them: ${formatPathList(stillChanged)}. Commit them to go on.`
-            : `Repositories inside the worktree are left in place: ${formatPathList(left)}. Delete yourself what you do not need.`,
+            : `Repositories inside the worktree are left in place: ${formatPathList(remaining)}. Delete yourself what you do not need.`,
         )
-      if (left.length > 0) pushStep('info', `Left in place: ${formatPathList(left)}.`, 'ready')
+      if (remaining.length > 0) pushStep('info', `Left in place: ${formatPathList(remaining)}.`, 'ready')
       const count = `${discarded.length} changed file${discarded.length === 1 ? '' : 's'}`
       pushStep('success', `Reset ${count}.`, 'ready')
       return { changedFiles: discarded }

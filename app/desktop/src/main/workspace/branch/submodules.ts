@@ -57,13 +57,13 @@ export async function updateSubmodules(worktree: LocatedPath, before: ChangedSub
 export async function checkOutSubmodules(checkout: LocatedPath, worktree: LocatedPath): Promise<void> {
   const [found = ''] = await gitQueryAll(checkout, [populatedArgs])
   for (const line of found.split('\n').filter(Boolean)) {
-    const [whole = '', name = '', gitDir = ''] = line.split('\t')
-    const path = workspacePathJoin(worktree.location, worktree.path, whole.slice(0, -name.length))
+    const [submodulePath = '', name = '', gitDir = ''] = line.split('\t')
+    const path = workspacePathJoin(worktree.location, worktree.path, submodulePath.slice(0, -name.length))
     const parent = { ...worktree, path }
     const [recorded] = await gitQueryAll(parent, [['ls-files', '--stage', '--', `:(literal)${name}`]])
     // If the worktree's branch lacks this submodule, skip it.
     if (!recorded?.startsWith('160000 ')) continue
-    pushStep('info', `Checking out submodule ${whole}...`, 'creating-worktree')
+    pushStep('info', `Checking out submodule ${submodulePath}...`, 'creating-worktree')
     // `--dissociate` copies the objects. Otherwise the submodule would need those of the user's checkout, and break
     // when Git deletes unused objects there.
     const from = ['--reference', gitDir, '--dissociate']
@@ -71,7 +71,11 @@ export async function checkOutSubmodules(checkout: LocatedPath, worktree: Locate
       (error) => {
         if (isAbortError(error)) throw error
         const reason = failureText(error, 'Git failed.')
-        pushStep('info', `Submodule ${whole} could not be checked out: ${reason}`, 'creating-worktree')
+        pushStep(
+          'info',
+          `Submodule ${submodulePath} could not be checked out: ${reason}`,
+          'creating-worktree',
+        )
       },
     )
   }

@@ -23,9 +23,10 @@ export function resolveWorktreeChildPath(
   const rules = location.kind === 'ssh' ? posix : path
   const root = rules.resolve(worktreePath)
   const absolutePath = rules.resolve(root, requestedPath.replace(/^[\\/]+/, ''))
-  const way = rules.relative(root, absolutePath)
-  if (!isPathInside(root, absolutePath, rules) || (way === '' && !allowRoot)) throw new Error(outside)
-  return { absolutePath, relativePath: way.replaceAll(rules.sep, '/') }
+  const relativePath = rules.relative(root, absolutePath)
+  if (!isPathInside(root, absolutePath, rules) || (relativePath === '' && !allowRoot))
+    throw new Error(outside)
+  return { absolutePath, relativePath: relativePath.replaceAll(rules.sep, '/') }
 }
 
 /** Returns a path with all links resolved. Fails if the result is outside the worktree. */

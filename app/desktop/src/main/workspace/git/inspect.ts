@@ -98,14 +98,14 @@ async function findTopLevel(worktree: LocatedPath): Promise<string | undefined> 
  * cannot be determined. */
 async function queryWorktree(worktree: LocatedPath, commands: string[][]) {
   const { location, path } = worktree
-  const questions = [gitDirArgs, ...commands]
+  const allCommands = [gitDirArgs, ...commands]
   const remote = location.kind === 'ssh'
   const [pausedText, gitDirOutput, ...answers] = remote
     ? await askHost(location.target, [
         pausedFilesScript(path),
-        ...questions.map((args) => gitScript(path, args)),
+        ...allCommands.map((args) => gitScript(path, args)),
       ])
-    : ['', ...(await gitQueryAll(worktree, questions))]
+    : ['', ...(await gitQueryAll(worktree, allCommands))]
   const found = await findWorktree(worktree, gitDirOutput)
   if (!found || (isInWorktreesFolder(worktree) && !found.isTop)) return undefined
   return { answers, files: remote ? parsePausedFiles(pausedText ?? '') : await readPausedFiles(found.gitDir) }
@@ -118,8 +118,8 @@ export async function inspectWorktree(
   commands: string[][] = [],
   fallbackBranch = '',
 ): Promise<WorktreeState | undefined> {
-  const questions = [statusArgs, numstatArgs, lfsFilesArgs, ...commands]
-  const result = await queryWorktree(worktree, questions)
+  const allCommands = [statusArgs, numstatArgs, lfsFilesArgs, ...commands]
+  const result = await queryWorktree(worktree, allCommands)
   if (!result) return undefined
   const [statusText, numstat, lfsFiles = '', ...answers] = result.answers
   const counted = numstat === undefined ? undefined : await countLines(worktree, numstat, lfsFiles)
@@ -195,8 +195,8 @@ export async function readGitOperationState(
   worktree: LocatedPath,
   fallbackBranch = '',
 ): Promise<GitOperationState | undefined> {
-  const questions = [currentBranchArgs, ['ls-files', '--unmerged', '-z']]
-  const result = await queryWorktree(worktree, questions).catch(() => undefined)
+  const allCommands = [currentBranchArgs, ['ls-files', '--unmerged', '-z']]
+  const result = await queryWorktree(worktree, allCommands).catch(() => undefined)
   if (!result) return undefined
   const [ref, unmerged = ''] = result.answers
   const conflicts = new Set(Array.from(unmerged.matchAll(/\t([^\0]+)\0/g), ([, name]) => name!))

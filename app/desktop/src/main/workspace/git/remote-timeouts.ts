@@ -38,9 +38,9 @@ export async function applyIdleTimeouts(
   cwd: string,
   env: NodeJS.ProcessEnv,
 ): Promise<void> {
-  const question = ['config', '--null', '--get-regexp', `${httpLimitSettings}|^core[.]sshcommand$`]
+  const configArgs = ['config', '--null', '--get-regexp', `${httpLimitSettings}|^core[.]sshcommand$`]
   // Git exits with an error if no setting matches.
-  const output = await run('git', [...globalArgs, ...question], { cwd, env }).catch(() => undefined)
+  const output = await run('git', [...globalArgs, ...configArgs], { cwd, env }).catch(() => undefined)
   const settings = (output?.stdout ?? '').split('\0').filter(Boolean)
   const hasOwnLimits = settings.some((setting) => setting.startsWith('http.'))
   const chosen = settings.findLast((setting) => setting.startsWith('core.'))

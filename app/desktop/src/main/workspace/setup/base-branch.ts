@@ -50,8 +50,8 @@ export async function ensureBaseBranchReady(
         // Check again: another set-up may have created the first commit while this one waited.
         if (!(await hasCommits(prepared)))
           await initializeEmptyRepository(prepared, plainBranchName(preferredBranch), input)
-        const made = await preferred()
-        if (made) return made
+        const choice = await preferred()
+        if (choice) return choice
         throw new Error(
           `Base branch ${preferredBranch} was not found after initializing the empty repository.`,
         )

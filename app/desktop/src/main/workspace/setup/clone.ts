@@ -18,7 +18,7 @@ export async function cloneRepository(
   { location, path: clonePath }: LocatedPath,
   repositoryUrl: string,
 ): Promise<void> {
-  const tellProgress = progressSteps('cloning')
+  const reportProgress = progressSteps('cloning')
   const executor = createWorkspaceExecutor(location)
   const parent = dirnameForLocation(location, clonePath)
   // The parent folder may be on a network disk or an SSH host, where other computers clone, too. So the name of the
@@ -56,7 +56,7 @@ export async function cloneRepository(
           location,
           ['-C', settings, ...args],
           parent,
-          stoppable({ onProgress: (line) => tellProgress(named(line)) }),
+          stoppable({ onProgress: (line) => reportProgress(named(line)) }),
         ),
       async () => {
         const status = ['status', '--porcelain', '--untracked-files=no']

@@ -47,9 +47,9 @@ export async function configureWorktreeGitIdentity(
   if (!identity) return
   const checkout = { location, path: worktreePath }
   const shared = workspacePathJoin(location, gitStorePath, 'config')
-  const question = '^(extensions[.]worktreeconfig|core[.](worktree|bare))$'
+  const settingPattern = '^(extensions[.]worktreeconfig|core[.](worktree|bare))$'
   const [settingsOutput, author] = await gitQueryAll(checkout, [
-    ['config', '--file', shared, '--null', '--get-regexp', question],
+    ['config', '--file', shared, '--null', '--get-regexp', settingPattern],
     ['config', '--worktree', '--get-regexp', '^user[.](name|email)$'],
   ])
   if (author) return

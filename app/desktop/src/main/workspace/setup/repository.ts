@@ -107,8 +107,8 @@ export async function resolveExistingRepositoryWorkspace(
 /** Returns the checkout that contains a path. Fails if its origin is not the project's repository. */
 export async function readExistingRepository(checkout: LocatedPath, expectedUrl: string) {
   const { location, path } = checkout
-  const question = ['--show-toplevel', '--git-common-dir', '--show-prefix', '--absolute-git-dir']
-  const pathArgs = ['rev-parse', ...question]
+  const pathOptions = ['--show-toplevel', '--git-common-dir', '--show-prefix', '--absolute-git-dir']
+  const pathArgs = ['rev-parse', ...pathOptions]
   const [output, remotes] = await gitQueryAll(checkout, [pathArgs, remotesArgs])
   throwIfStopped()
   const answer =

@@ -91,8 +91,8 @@ async function writeStagedFiles(worktree: LocatedPath, gitDir: string): Promise<
       .catch(() => git('checkout', '--theirs', '--', path))
 
   // The worktree's folder inside `.git` also has the Git data of its submodules, so restore their files, too.
-  const question = ['config', '--blob', ':.gitmodules', '--null', '--get-regexp', '[.]path$']
-  for (const setting of fields(await git(...question).catch(() => ''))) {
+  const configArgs = ['config', '--blob', ':.gitmodules', '--null', '--get-regexp', '[.]path$']
+  for (const setting of fields(await git(...configArgs).catch(() => ''))) {
     const [, name = '', path = ''] = /^submodule\.(.+)\.path\n(.+)$/s.exec(setting) ?? []
     const module = join(gitDir, 'modules', name)
     // These names come from the repository and could contain "..", so check each one.

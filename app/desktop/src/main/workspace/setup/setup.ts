@@ -133,11 +133,11 @@ async function prepareCheckout(
 }
 
 async function reportWiki(wiki: ReturnType<typeof ensureTaskWiki> | undefined) {
-  const tell = (level: SetupStep['level'], text: string) => pushStep(level, text, 'creating-worktree')
-  if (!wiki) return tell('info', 'Skipping project wiki initialization for Test task.')
-  tell('info', 'Ensuring project wiki...')
+  const report = (level: SetupStep['level'], text: string) => pushStep(level, text, 'creating-worktree')
+  if (!wiki) return report('info', 'Skipping project wiki initialization for Test task.')
+  report('info', 'Ensuring project wiki...')
   const { created } = await wiki
-  tell('success', created ? 'Project wiki initialized.' : 'Project wiki ready.')
+  report('success', created ? 'Project wiki initialized.' : 'Project wiki ready.')
 }
 
 const newBinding = (

@@ -44,8 +44,8 @@ export async function ensureTaskWiki(
   if (sparseFolders?.trim()) await includeInSparseCheckout(worktree)
   if (committed?.trim()) return { created: false, rootPath }
   const executor = createWorkspaceExecutor(location)
-  const made = await executor.createMissing(worktreePath, { folders: folders.map(at), files })
-  return { created: made.includes(wikiTreeRoot), rootPath }
+  const createdPaths = await executor.createMissing(worktreePath, { folders: folders.map(at), files })
+  return { created: createdPaths.includes(wikiTreeRoot), rootPath }
 }
 
 /** Adds the wiki's folder to a sparse checkout, from which Git may have left it out. Call this only for sparse

@@ -111,7 +111,7 @@ async function makeWorktreeBeside(
   const signedIn = app.session.authSession()
   const { id: projectId, name: projectName, repositoryUrl, preferredLanguage } = app.projects.active()
   const { model, thinkingLevel, selection, baseBranch } = previous
-  const made = await workspaceBridge().setupTask({
+  const setup = await workspaceBridge().setupTask({
     projectId,
     projectName,
     repositoryUrl,
@@ -129,8 +129,8 @@ async function makeWorktreeBeside(
     setupMode: 'existing-repo',
     ...source,
   })
-  if (!made.ok || !made.taskBinding) throw new Error(made.error || 'Workspace setup failed.')
-  return keepChoices(made.taskBinding, previous)
+  if (!setup.ok || !setup.taskBinding) throw new Error(setup.error || 'Workspace setup failed.')
+  return keepChoices(setup.taskBinding, previous)
 }
 
 /** Returns the machine and directory that the user chose. For an SSH host, keeps the local placeholder folder that

@@ -23,9 +23,9 @@ export function createRemoteBranches(onFailed: (message: string) => void) {
   function ask(request: ProjectRemoteBranchesRequest): Promise<RemoteBranchList | undefined> {
     const key = JSON.stringify(request)
     const list = async () => getBridge()?.workspace.listProjectRemoteBranches(request)
-    const asked = running.get(key) ?? list().finally(() => running.delete(key))
-    running.set(key, asked)
-    return asked
+    const listing = running.get(key) ?? list().finally(() => running.delete(key))
+    running.set(key, listing)
+    return listing
   }
 
   async function load(repositoryUrl: string, existingRepoPath: string): Promise<void> {

@@ -85,9 +85,9 @@ export function createTaskDialogActions(app: AppStore) {
     task: Task,
     { workspace }: TaskFormValues,
   ): Promise<{ pushFirst: boolean } | undefined> {
-    const left = await findWorkLeftBehind(app, task, workspace)
+    const unpushedWork = await findWorkLeftBehind(app, task, workspace)
     if (!isEditing(task)) return
-    const { folder, commits = 0, files = [] } = left ?? {}
+    const { folder, commits = 0, files = [] } = unpushedWork ?? {}
     const branch = `origin/${task.workingBranch}`
     const pushFirst =
       commits > 0 &&
@@ -103,7 +103,7 @@ export function createTaskDialogActions(app: AppStore) {
       t('commitAndPushFirst'),
     ]
     const explanation =
-      left && !pushFirst
+      unpushedWork && !pushFirst
         ? `\n\n${t('workStaysBehind', { place: folder, work: work.filter(Boolean).join(' ') })}`
         : ''
     const question = { text: t('saveTaskChangesConfirm') + explanation, confirmLabel: t('save') }

@@ -33,9 +33,11 @@ export function createWorkflowActions(app: AppStore, { leave }: Pick<PromptContr
   ) =>
     async function actOn(workflow: Workflow): Promise<void> {
       menus.resetFloatingState()
-      const asked = t(text, { name: workflow.name })
+      const questionText = t(text, { name: workflow.name })
       const question =
-        operation === 'destroy' ? destroyQuestion(asked) : { text: asked, confirmLabel: t(operation) }
+        operation === 'destroy'
+          ? destroyQuestion(questionText)
+          : { text: questionText, confirmLabel: t(operation) }
       await runAction(workflows, workflow, failure, work, question)
     }
 

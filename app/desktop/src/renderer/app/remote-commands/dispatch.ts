@@ -33,9 +33,9 @@ export function createRemoteCommandDispatcher(
 
   /** Handles the remote commands of a task one after the other, in the order in which they were sent: the second
    * one may ask the agent to push what the first one has changed. */
-  const inOrder = createKeyedChain()
+  const runInOrder = createKeyedChain()
   return (command: RemoteCommand, isBehindFailure: () => boolean): Promise<void> =>
-    inOrder(command.taskId, () => dispatch(command, isBehindFailure))
+    runInOrder(command.taskId, () => dispatch(command, isBehindFailure))
 
   async function dispatch(command: RemoteCommand, isBehindFailure: () => boolean): Promise<void> {
     const { id: remoteCommandId, taskId, clientCommandId, prompt } = command

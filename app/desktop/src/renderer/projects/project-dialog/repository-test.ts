@@ -13,10 +13,10 @@ interface Outcome {
 /** Tests whether a repository URL can be reached. The result is shown only as long as the field contains the tested
  * URL. */
 export function createRepositoryTest(url: Accessor<string>, ask: (url: string) => Promise<RemoteBranchList>) {
-  const [asked, setAsked] = createSignal('')
+  const [testedUrl, setTestedUrl] = createSignal('')
   const [last, setLast] = createSignal<Outcome>()
   const outcome = () => (last()?.url === url().trim() ? last() : undefined)
-  const testing = () => Boolean(asked()) && asked() === url().trim()
+  const testing = () => Boolean(testedUrl()) && testedUrl() === url().trim()
 
   async function find(address: string): Promise<Outcome> {
     const refusal = validateGitRemoteUrl(address)
@@ -32,10 +32,10 @@ export function createRepositoryTest(url: Accessor<string>, ask: (url: string) =
     succeeded: () => outcome()?.ok === true,
     async test(): Promise<void> {
       const address = url().trim()
-      setAsked(address)
+      setTestedUrl(address)
       const found = await find(address)
-      if (asked() !== address) return
-      setAsked('')
+      if (testedUrl() !== address) return
+      setTestedUrl('')
       setLast(found)
     },
     /** Shows a message that the repository has to be tested first. Called if the user submits the form without a

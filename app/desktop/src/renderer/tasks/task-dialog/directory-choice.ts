@@ -43,11 +43,11 @@ export function createDirectoryChoice({ start, location, project }: DirectoryCho
 
   async function detect(): Promise<void> {
     forget()
-    const asked = path().trim()
-    if (!asked) return
+    const requestedPath = path().trim()
+    if (!requestedPath) return
     const isNewest = staleGuard.begin()
     setDetecting(true)
-    const found = await find(asked)
+    const found = await find(requestedPath)
     if (!isNewest()) return
     batch(() => {
       setDetecting(false)

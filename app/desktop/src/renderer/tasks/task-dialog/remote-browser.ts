@@ -19,18 +19,18 @@ export function createRemoteBrowser(
   const [hostMessage, setHostMessage] = createSignal({ ok: true, text: '' })
   const [listing, setListing] = createSignal<{ path: string; entries: readonly DirectoryEntry[] }>()
   const staleGuard = createStaleGuard()
-  const say = (text: string, ok = false) => setMessage({ ok, text })
-  const sayOfHost = (text: string, ok = false) => setHostMessage({ ok, text })
+  const showMessage = (text: string, ok = false) => setMessage({ ok, text })
+  const showHostMessage = (text: string, ok = false) => setHostMessage({ ok, text })
 
   /** Sends a request to the SSH host. `ask` resolves to a function that shows the result. */
   async function question(ask: (target: string) => Promise<() => void>): Promise<void> {
     const host = target().trim()
-    if (!host) return void sayOfHost(t('sshTargetRequired'))
+    if (!host) return void showHostMessage(t('sshTargetRequired'))
     const isNewest = staleGuard.begin()
     setBusy(true)
-    say('', true)
-    sayOfHost('', true)
-    const apply = await ask(host).catch((error) => () => void say(messageOf(error)))
+    showMessage('', true)
+    showHostMessage('', true)
+    const apply = await ask(host).catch((error) => () => void showMessage(messageOf(error)))
     if (!isNewest()) return
     batch(() => {
       setBusy(false)
@@ -42,24 +42,27 @@ export function createRemoteBrowser(
     question(async (target) => {
       const answer = await getBridge()?.workspace.testRemoteSsh({ target })
       return () => {
-        sayOfHost(answer?.ok ? t('sshReady') : answer?.error || t('sshConnectionFailed'), answer?.ok)
+        showHostMessage(answer?.ok ? t('sshReady') : answer?.error || t('sshConnectionFailed'), answer?.ok)
         if (answer?.ok) void check()
       }
     })
 
   const list = () =>
     question(async (target) => {
-      const asked = directory.path()
-      const answer = await getBridge()?.workspace.listRemoteDirectories({ target, path: asked.trim() || '~' })
+      const requestedPath = directory.path()
+      const answer = await getBridge()?.workspace.listRemoteDirectories({
+        target,
+        path: requestedPath.trim() || '~',
+      })
       return () => {
         if (!answer?.ok) {
           setListing()
-          say(answer?.error || t('remoteDirectoryListFailed'))
+          showMessage(answer?.error || t('remoteDirectoryListFailed'))
           return
         }
         setListing({ path: answer.path, entries: answer.entries })
-        say(answer.entries.length ? '' : t('noRemoteDirectories'), true)
-        if (directory.path() === asked && asked !== answer.path) directory.set(answer.path)
+        showMessage(answer.entries.length ? '' : t('noRemoteDirectories'), true)
+        if (directory.path() === requestedPath && requestedPath !== answer.path) directory.set(answer.path)
         void check()
       }
     })
@@ -78,8 +81,8 @@ export function createRemoteBrowser(
       staleGuard.cancel()
       batch(() => {
         setBusy(false)
-        say('', true)
-        sayOfHost('', true)
+        showMessage('', true)
+        showHostMessage('', true)
         setListing()
       })
     },

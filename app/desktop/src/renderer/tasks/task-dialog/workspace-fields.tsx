@@ -211,19 +211,19 @@ function DirectoryField(props: WorkspaceFieldsProps & { children: JSX.Element })
  * be used. */
 function workspaceDirectoryHint(mode: 'create' | 'edit', workspace: WorkspaceChoice) {
   const { pickFailure, directory } = workspace
-  const say = (text: string, failed = false) => ({ text, failed })
+  const message = (text: string, failed = false) => ({ text, failed })
   const { detecting, detection } = directory()
-  if (pickFailure()) return say(pickFailure(), true)
-  if (mode === 'edit') return say(t('workspaceBindingPathHint'))
-  if (detecting()) return say(t('workspaceDirectoryDetecting'))
+  if (pickFailure()) return message(pickFailure(), true)
+  if (mode === 'edit') return message(t('workspaceBindingPathHint'))
+  if (detecting()) return message(t('workspaceDirectoryDetecting'))
   const found = detection()
-  if (!found || found.isUnreachable) return say(t('workspaceDirectoryAutoHint'))
-  if (!found.ok) return say(found.error || t('workspaceDirectoryDetectFailed'), true)
+  if (!found || found.isUnreachable) return message(t('workspaceDirectoryAutoHint'))
+  if (!found.ok) return message(found.error || t('workspaceDirectoryDetectFailed'), true)
   if (found.setupMode === 'existing-repo')
-    return say(t('workspaceDirectoryExistingRepoHint', { path: found.existingRepoPath || found.path }))
+    return message(t('workspaceDirectoryExistingRepoHint', { path: found.existingRepoPath || found.path }))
   const choice = workspace.originMismatch()
   const question = choice ? originMismatchText(choice) : ''
-  return say(
+  return message(
     choice && workspace.mustChooseOrigin()
       ? question
       : `${t('workspaceDirectoryCloneHint')} ${question}`.trim(),

@@ -8,11 +8,11 @@ export function resolveWikiReference(documentPath: string, reference: string): s
   const address = reference.trim().replaceAll('\\', '/')
   if (!address || address.startsWith('/') || URI_SCHEME_PATTERN.test(address)) return undefined
   const own = normalizeWikiPath(documentPath)
-  const way = decoded(address.replace(/[?#].*$/s, ''))
-  if (way === undefined) return undefined
-  if (!way) return own
+  const path = decoded(address.replace(/[?#].*$/s, ''))
+  if (path === undefined) return undefined
+  if (!path) return own
   const parts = own.split('/').slice(0, -1)
-  for (const part of way.replaceAll('\\', '/').split('/')) {
+  for (const part of path.replaceAll('\\', '/').split('/')) {
     if (!part || part === '.') continue
     if (part.includes('\0')) return undefined
     if (part !== '..') parts.push(part)

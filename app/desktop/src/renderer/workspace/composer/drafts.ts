@@ -105,12 +105,12 @@ export function openDrafts(userId: string) {
         const images = [...attachments, ...saved.flatMap(({ attachment }) => attachment ?? [])]
         const refused = saved.find(({ error }) => error)?.error
         const error = refused ?? (images.length > MAX_COMPOSER_ATTACHMENTS ? TOO_MANY : undefined)
-        const whole = { text, attachments: images }
-        const isTaken = !error && take(whole)
+        const completeDraft = { text, attachments: images }
+        const isTaken = !error && take(completeDraft)
         change(
           id,
           ({ leaving = [], ...since }) => ({
-            ...(isTaken ? since : { ...joined(whole, since), error }),
+            ...(isTaken ? since : { ...joined(completeDraft, since), error }),
             leaving: leaving.filter((other) => other !== written),
           }),
           0,

@@ -109,15 +109,15 @@ export function createGitSyncController(input: GitSyncControllerInput) {
       if (!(await askFor(binding, { text, confirmLabel: t('replaceBranch'), isDestructive: true }))) return
     }
     branchDialog.closeSyncMergeDialog()
-    const asked = { targetRemoteBranch: target, repositoryUrl: untrack(input.repositoryUrl) }
+    const targetArgs = { targetRemoteBranch: target, repositoryUrl: untrack(input.repositoryUrl) }
     await runGitOperation(
       mode,
       binding,
       show,
       (workspace, request) => {
-        if (mode === 'force-push') return workspace.forcePushTask({ ...request, ...asked })
-        if (mode === 'replace') return workspace.replaceTaskBranch({ ...request, ...asked })
-        return workspace.syncMergeTask({ ...request, ...asked, push: mode === 'sync' })
+        if (mode === 'force-push') return workspace.forcePushTask({ ...request, ...targetArgs })
+        if (mode === 'replace') return workspace.replaceTaskBranch({ ...request, ...targetArgs })
+        return workspace.syncMergeTask({ ...request, ...targetArgs, push: mode === 'sync' })
       },
       { targetBranch: target },
     )

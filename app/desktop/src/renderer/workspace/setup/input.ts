@@ -103,12 +103,12 @@ export const describeWorkspace = (
  * the new one.
  */
 export const keepChoices = (
-  made: TaskWorkspaceBinding,
+  created: TaskWorkspaceBinding,
   before: TaskWorkspaceBinding | undefined,
 ): TaskWorkspaceBinding => {
-  if (!before) return made
+  if (!before) return created
   const { model, thinkingLevel, selection, permissionMode } = before
-  return { ...made, model, thinkingLevel, permissionMode, ...(selection && { selection }) }
+  return { ...created, model, thinkingLevel, permissionMode, ...(selection && { selection }) }
 }
 
 /**
