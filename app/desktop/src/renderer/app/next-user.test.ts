@@ -144,8 +144,6 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
     'sign out'() {
       if (!work) return
       for (const { request } of running()) ended.add(request.prompt)
-      for (const prompt of late) answered.delete(prompt)
-      late.clear()
       work.handleLogout()
       work = undefined
     },
