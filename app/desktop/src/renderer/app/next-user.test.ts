@@ -60,6 +60,8 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
   let count = 0
 
   const placesOf = ({ tasks }: Person) => [...tasks.map(({ id }) => id), CHAT]
+  /** Returns the ID of the task, or of the open chat. */
+  const idOf = (place: string) => (place === CHAT ? work!.quickMessages.activeConversationId() : place)
   /** Returns what the page shows for a place. */
   function look(place: string) {
     const { page, bodies, queue, quickMessages: chats } = work!
@@ -97,8 +99,11 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
     for (const prompt of late) {
       const { place } = [...user.prompts, ...user.reports].find(({ text }) => text === prompt) ?? {}
       if (!place) continue
-      await vi.waitUntil(() => look(place).bodies.includes(`assistant: Done: ${prompt}`))
-      late.delete(prompt)
+      const isShown = () => look(place).bodies.includes(`assistant: Done: ${prompt}`)
+      // If an agent's own turn ends while a prompt is being sent, its answer is shown after that of the prompt.
+      const isWorking = () => running().some(({ request }) => request.id === idOf(place))
+      await vi.waitUntil(() => isShown() || isWorking())
+      if (isShown()) late.delete(prompt)
     }
   }
   const actions = {
@@ -107,7 +112,7 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
       const place = oneOf(placesOf(user))
       const text = `${user.name}#${++count} draft`
       user.drafts.set(place, text)
-      work.page.drafts.write(place === CHAT ? work.quickMessages.activeConversationId() : place, text)
+      work.page.drafts.write(idOf(place), text)
     },
     send(place = oneOf(placesOf(user))) {
       if (!work) return
@@ -127,7 +132,7 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
       if (below(2) === 0) actions.send(place)
       const text = `${user.name}#${++count}`
       user.reports.push({ text, place })
-      agents.begin(place === CHAT ? work.quickMessages.activeConversationId() : place, text)
+      agents.begin(idOf(place), text)
     },
     say: () => running().at(0)?.say(' word'),
     async answer() {
@@ -186,6 +191,7 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
       await actions.answer()
       await pause(10)
     }
+    await seeAnswers()
     for (const place of placesOf(person)) {
       const name = `${person.name}'s ${person.tasks.find(({ id }) => id === place)?.title ?? place}`
       if (place !== CHAT) await page.agent.hydrateMessagesForTask(place)
