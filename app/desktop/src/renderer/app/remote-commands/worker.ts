@@ -198,8 +198,9 @@ export function createRemoteCommandWorker({ session, onClaimed, hasWorktrees = (
   }
 
   /** Continues with the remote commands that were taken from the cloud before the page was reloaded, but had not
-   * reached the queue of their task. New remote commands are only taken after these. */
-  const resumed = claimedFile.load().then(
+   * reached the queue of their task. New remote commands are only taken after these. The reports are loaded first,
+   * because they say which remote commands are behind a failure. */
+  const resumed = Promise.all([claimedFile.load(), file.load()]).then(
     () => {
       for (const command of claimedFile.value()) void dispatch(command)
     },
