@@ -14,8 +14,9 @@ const dispatchOf = ({ id, claimToken, clientCommandId }: RemoteCommand) => ({
   clientCommandId,
 })
 
-/** Creates a user with a task, and a desktop that takes the task's remote commands from the cloud. */
-async function desktop() {
+/** Creates a user with a task, and a desktop that takes the task's remote commands from the cloud. The remote commands
+ * reach the queue of the task when `queued` resolves. */
+async function desktop(queued?: Promise<void>) {
   const ada = kit.person()
   const post = <Answer>(path: string, body: object) =>
     callApi<Answer>(ada.session.token, 'POST', path, body) as Promise<Answer>
@@ -24,7 +25,10 @@ async function desktop() {
   const { workflow } = await post<{ workflow: { id: string } }>(workflows, { name: 'W' })
   const { task } = await post<{ task: { id: string } }>(`${workflows}/${workflow.id}/tasks`, { title: 'T' })
   const claimed: RemoteCommand[] = []
-  const onClaimed = (command: RemoteCommand) => void claimed.push(command)
+  const onClaimed = (command: RemoteCommand) => {
+    claimed.push(command)
+    return queued
+  }
   const worker = kit.open(ada, () => createRemoteCommandWorker({ session: createSession(ada), onClaimed }))
   const send = (prompt: string) => kit.cloud.sendCommand({ taskId: task.id, prompt })
   const stateOf = (id: string) => kit.cloud.commands().find((command) => command.id === id)
@@ -103,4 +107,26 @@ test('what was claimed for somebody who has left reaches nobody', async () => {
   answer.release()
   await new Promise((done) => setTimeout(done, 100))
   expect(claimed).toEqual([])
+})
+
+test('a command that was taken after a failure is still held after a restart', async () => {
+  const { ada, worker, send, stateOf, claim } = await desktop(new Promise(() => {}))
+  const id = send('fails')
+  const [command] = await claim()
+  send('next')
+  const { taskId } = command!
+  worker.queueRemoteCommandReport({ ...dispatchOf(command!), taskId }, 'command_failed')
+  await claim(2)
+  expect(stateOf(id)?.status).toBe('command_failed')
+  await vi.waitUntil(() => [...kit.main.files.values()].some((file) => file.includes('"next"')), slow)
+  worker.close()
+  const resumed: [string, boolean][] = []
+  const onClaimed = ({ prompt }: RemoteCommand, isBehindFailure: () => boolean) =>
+    void resumed.push([prompt, isBehindFailure()])
+  kit.open(ada, () => createRemoteCommandWorker({ session: createSession(ada), onClaimed }))
+  await vi.waitUntil(() => resumed.length === 2, slow)
+  expect(resumed).toEqual([
+    ['fails', false],
+    ['next', true],
+  ])
 })
