@@ -100,14 +100,15 @@ export function createRemoteCommandWorker({ session, onClaimed, hasWorktrees = (
       // remote commands) and could take it from the desktop that has the worktrees.
       const claimed = hasWorktrees() && (await send(SYNC_CLAIM_LIMIT))?.claimed
       if (!claimed) return
-      if (claimed.length)
+      if (claimed.length) {
         log('info', 'commands_claimed', { deviceId: remoteCommandDeviceId(), count: claimed.length })
-      const marked = claimed.map((command) => ({
-        ...command,
-        isBehindFailure: isBehindFailure(command.taskId, claimRound),
-      }))
-      claimedFile.change((commands) => [...commands, ...marked])
-      for (const command of marked) void dispatch(command)
+        const marked = claimed.map((command) => ({
+          ...command,
+          isBehindFailure: isBehindFailure(command.taskId, claimRound),
+        }))
+        claimedFile.change((commands) => [...commands, ...marked])
+        for (const command of marked) void dispatch(command)
+      }
       if (claimed.length < SYNC_CLAIM_LIMIT) claimRound++
     } catch (error) {
       log('warn', 'sync_failed', { message: messageOf(error) })
