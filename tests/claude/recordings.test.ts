@@ -37,7 +37,6 @@ function play(recording: string, permissionMode: AgentPermissionMode = 'auto') {
       provider: 'local-claude-code',
       model: 'claude-opus-4-8',
       thinkingLevel: 'high',
-      selectionFingerprint: 'one',
     } as SessionRuntime,
     permissionMode,
     onCommandsEnded,

@@ -14,7 +14,6 @@ import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 /** The model that the user has chosen for a prompt, with everything that is needed to run it on this machine: the
  * provider, the credentials and the paths of an agent program that the user has installed. Treated as immutable. */
 export interface SessionRuntime extends Partial<LocalRuntimePaths> {
-  selectionFingerprint: string
   imageGeneration: ImageGenerationRoute
   provider: AgentExecutionProvider
   /** Model ID that is passed to Codex or Claude Code. */

@@ -10,7 +10,6 @@ import {
   type AgentSelection,
   agentRuntimeExecutionProvider,
   agentRuntimeRequestModelId,
-  agentSelectionFingerprint,
   resolvePersistedAgentSelection,
   resolveProviderModelImageGeneration,
 } from '@quillmere/domain/selection'
@@ -79,7 +78,6 @@ function resolveChoice(models: CustomModelConfig[], choice: ModelChoice) {
   return {
     provider: agentRuntimeExecutionProvider(resolved),
     providerId: selection.providerId,
-    selectionFingerprint: agentSelectionFingerprint(selection),
     imageGeneration: resolveProviderModelImageGeneration(registry, selection),
     model: agentRuntimeRequestModelId(resolved),
     displayModel: resolved.model.id,

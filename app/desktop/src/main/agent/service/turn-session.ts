@@ -48,16 +48,13 @@ export async function acquireSession(turn: Turn): Promise<TurnSession> {
         : `${label} session settings changed. Starting a new session.`,
     )
   }
-  // Start a new conversation if the saved one can't be resumed, for example because the user has chosen another model
-  // and the agent can't switch models.
-  const savedThreadId = reusable === 'nothing' ? undefined : request.threadId
   report(
     'info',
-    savedThreadId && !known
+    request.threadId && !known
       ? `Saved ${label} thread is not attached to a live process. Trying to resume it.`
       : `Starting ${label} for this task worktree.`,
   )
-  const started = await startSession(turn, savedThreadId)
+  const started = await startSession(turn, request.threadId)
   return { ...started, restarted: known !== undefined || started.restarted }
 }
 
