@@ -97,6 +97,8 @@ export function useAgent(bridge: DesktopBridge) {
     take: async (id: string) => change(jobs.filter((job) => job.id !== id)),
     /** Ends nothing, because each test ends its turns itself. */
     end: async () => {},
+    listCommands: async () => [],
+    onCommandsChange: () => {},
   }
   Object.assign(bridge, { agent: { ...bridge.agent, ...group }, work })
   void followJobs()
