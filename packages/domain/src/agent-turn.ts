@@ -276,7 +276,7 @@ export interface AgentTurnStatus {
   error?: string
 }
 
-export interface AgentTurnCancelResult extends Pick<AgentTurnResult, 'isUnheard'> {
+export interface AgentTurnCancelResult {
   ok: boolean
   stopped: boolean
   error?: string

@@ -12,9 +12,6 @@ export function createChangeSummaries({ agent, requestQueue }: Pick<AppStore, 'a
   /** State of the worktree's files before the agent started on a prompt, by the prompt's ID. The state is also
    * stored with the queued prompt, so that it is still known if the page is reloaded while the agent works. */
   const baselines = new Map<string, Promise<GitChangeSnapshot | undefined>>()
-  /** Running and finished summaries, by the prompt's ID. When the user stops the agent, both the response to the stop
-   * request and the agent's result can report the end. They share one summary. */
-  const summaries = new Map<string, Promise<boolean>>()
 
   async function captureGitChangeBaseline(
     taskId: string,
@@ -29,7 +26,9 @@ export function createChangeSummaries({ agent, requestQueue }: Pick<AppStore, 'a
     }
   }
 
-  async function attachSummary(
+  /** Compares the worktree with its state before the prompt, and adds the list of changed files to the agent's
+   * answer. Resolves to true if files have changed. */
+  async function attachGitChangeSummaryToAssistantMessage(
     taskId: string,
     taskBinding: TaskWorkspaceBinding,
     runId: string,
@@ -56,21 +55,8 @@ export function createChangeSummaries({ agent, requestQueue }: Pick<AppStore, 'a
       baselines.set(runId, baseline)
       void baseline.then((baseline) => requestQueue.mark(({ id }) => id === runId, { baseline }))
     },
-    forget(runId: string): void {
-      baselines.delete(runId)
-      summaries.delete(runId)
-    },
-    /** Compares the worktree with its state before the prompt, and adds the list of changed files to the agent's
-     * answer. Resolves to true if files have changed. */
-    attachGitChangeSummaryToAssistantMessage(
-      taskId: string,
-      taskBinding: TaskWorkspaceBinding,
-      runId: string,
-    ): Promise<boolean> {
-      const summary = summaries.get(runId) ?? attachSummary(taskId, taskBinding, runId)
-      summaries.set(runId, summary)
-      return summary
-    },
+    forget: (runId: string) => void baselines.delete(runId),
+    attachGitChangeSummaryToAssistantMessage,
   }
 }
 
