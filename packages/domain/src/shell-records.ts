@@ -32,9 +32,6 @@ export interface LocalPathsInfo {
   homePath: string
   /** The suggested folder for managed clones, the clones that Quillmere creates itself. It may not exist yet. */
   workspacesPath: string
-  /** File in which the cloud service on this machine saves its newest e-mail. Absent for the real service, which sends
-   * e-mails. */
-  mailPath?: string
 }
 
 export type LogLevel = 'debug' | 'info' | 'warn' | 'error'

@@ -1,9 +1,10 @@
 import { once } from 'node:events'
 import { type AddressInfo, createServer } from 'node:net'
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { sendToCloud } from './cloud.ts'
+import { useThrowAwayHome } from './testing/home.ts'
 
-afterEach(() => vi.unstubAllEnvs())
+useThrowAwayHome()
 
 const http = (status: string, body = '') =>
   `HTTP/1.1 ${status}\r\nContent-Length: ${body.length}\r\nLocation: /elsewhere\r\n\r\n${body}`
