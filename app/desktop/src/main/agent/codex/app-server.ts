@@ -182,9 +182,10 @@ export class CodexAppServer {
   }
 
   #handleStderr(chunk: string): void {
+    // Codex writes a single line in several pieces.
+    this.#errorOutput = `${this.#errorOutput}${chunk}`.slice(-maxErrorOutputLength)
     const text = readErrorOutput(chunk)
     if (!text) return
-    this.#errorOutput = `${this.#errorOutput}\n${text}`.slice(-maxErrorOutputLength)
     const found = classifyCodexStderr(text)
     switch (found.kind) {
       case 'suppress':
@@ -205,7 +206,10 @@ export class CodexAppServer {
 }
 
 const exitError = (exit: Exit | undefined, errorOutput: string) =>
-  new Error(lastErrorMessage(errorOutput) ?? `Codex app-server exited with code ${exit?.code ?? 'unknown'}`)
+  new Error(
+    lastErrorMessage(readErrorOutput(errorOutput)) ??
+      `Codex app-server exited with code ${exit?.code ?? 'unknown'}`,
+  )
 
 /** Returns the parameters of a message without the agent's texts and the output of its shell commands, which don't
  * belong in the log. */
