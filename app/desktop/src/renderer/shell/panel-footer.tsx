@@ -14,6 +14,7 @@ import { type Component, type JSX, Show } from 'solid-js'
 import { t } from '../text/t.ts'
 import { shortUserLabel } from '../ui/labels.ts'
 import { Menu, MenuItem } from '../ui/menu.tsx'
+import { SteadyLabel } from '../ui/steady-label.tsx'
 import type { Panel } from './panel-layout.ts'
 import { updateStatus } from './update-status.ts'
 import './panel-footer.css'
@@ -143,7 +144,8 @@ function AccountControl(props: AccountProps) {
 function UpdateItem(props: AccountProps) {
   const update = () => updateStatus(props.updateState)
   const icon = (): JSX.Element => {
-    if (update().downloading) return update().progress
+    // As wide as the last value, so that the label does not move during the download.
+    if (update().downloading) return <SteadyLabel texts={['100%']} shown={update().progress} />
     return update().busy ? <RefreshCw size={16} /> : <CircleArrowUp size={16} />
   }
   return (
