@@ -50,7 +50,7 @@ function Team(props: StrikeTeamPageProps) {
           <p class="cut">{props.sessionTitle}</p>
         </div>
         <span class="strike-team-context cut">{props.contextLabel}</span>
-        <span class="tag danger">STAGE PREVIEW</span>
+        <span class="tag">STAGE PREVIEW</span>
         <span class="strike-team-network">
           <Signal size={14} />
           {team.activeAgentCount()} / {team.agents().length} ACTIVE
