@@ -151,6 +151,7 @@ export function createTaskRefresh(
     // Each task takes several Git processes, which start slowly on Windows. Use at most a tenth of the time for them. Wait
     // a minute at most, because the machine may have been asleep since `start`.
     nextLabelRefresh = Date.now() + Math.min(10 * (Date.now() - start), 60_000)
+    // The SSH host comes last, because it may be slow or have stopped responding.
     if (openHost()) await refreshLabelsOn(openHost(), isNewest)
   }
 
