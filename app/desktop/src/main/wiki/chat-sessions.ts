@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentTurnRuntimeState, ContextResumeMessage } from '@quillmere/domain/agent-turn'
 import { createContextResume } from '@quillmere/domain/context-resume'
+import { agentSelectionFingerprint, canContinueThread } from '@quillmere/domain/selection'
 import {
   emptyWikiChatSession,
   type WikiChatCancelInput,
@@ -120,9 +121,6 @@ export class WikiChatSessionManager {
       this.#emitSnapshot(session)
     }
     try {
-      // If a new thread starts, end the agent of the previous thread, so that this turn does not reuse that agent. Idle
-      // agents usually exit much earlier, but not while the computer is asleep.
-      if (!session.threadId) void endSessionsOf(wikiTaskId(projectId))
       const result = await runCodexPhase0(
         {
           userId,
@@ -299,7 +297,14 @@ function beginTurn(session: WikiChatSession, input: WikiChatStartInput, question
   // The agent can continue a thread only in the folder in which it was started.
   const isInOtherFolder = session.context && session.context.repositoryPath !== repositoryPath
   const idleMs = Date.now() - Date.parse(session.messages.at(-1)?.createdAt ?? createdAt)
-  if (isInOtherFolder || idleMs > MAX_THREAD_IDLE_MS) session.threadId = ''
+  const before = session.context?.selection
+  if (isInOtherFolder || idleMs > MAX_THREAD_IDLE_MS) {
+    session.threadId = ''
+    // If a new thread starts, end the agent of the previous thread, so that this turn does not reuse that agent. Idle
+    // agents usually exit much earlier, but not while the computer is asleep.
+    void endSessionsOf(wikiTaskId(session.projectId))
+  } else if (before && selection && !canContinueThread(agentSelectionFingerprint(before), selection))
+    session.threadId = ''
   session.messages.push({ id: `${runId}-user`, role: 'user', body: question, model, createdAt }, answer)
   session.status = 'running'
   session.activeRunId = runId
