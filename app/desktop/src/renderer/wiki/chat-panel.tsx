@@ -143,13 +143,17 @@ function WikiChatEntry(props: { message: WikiChatMessage } & Pick<WikiChatPanelP
           </p>
         }
       >
-        {(answer) => (
-          <div class="wiki-chat-answer">
-            <MessageFilesContext.Provider value={() => files}>
-              <MarkdownMessage content={linkCitations(answer(), props.wiki.hasFile)} />
-            </MessageFilesContext.Provider>
-          </div>
-        )}
+        {(answer) => {
+          // A memo, so that a new wiki page renders only those answers again that name it.
+          const content = createMemo(() => linkCitations(answer(), props.wiki.hasFile))
+          return (
+            <div class="wiki-chat-answer">
+              <MessageFilesContext.Provider value={() => files}>
+                <MarkdownMessage content={content()} />
+              </MessageFilesContext.Provider>
+            </div>
+          )
+        }}
       </Show>
       <Show when={props.message.pending}>
         <span class="wiki-chat-pending" aria-hidden="true" />
