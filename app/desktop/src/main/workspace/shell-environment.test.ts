@@ -13,6 +13,7 @@ export PATH="/home/ann/.cargo/bin:$PATH" KEY=$'two\\nlines=1' https_proxy=http:/
 false`
 const cshProfile = `
 if (! $?prompt) exit
+set edit
 echo "PATH=/noise"
 setenv PATH "/home/ann/.cargo/bin:$PATH"
 setenv KEY 'two\\
