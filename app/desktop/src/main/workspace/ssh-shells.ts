@@ -359,6 +359,9 @@ async function answer(connection: Connection, shell: Shell, seconds: number): Pr
       isUnresponsive = true
       unresponsiveHosts.add(connection.target)
       forget(connection)
+      // Callers that wait for another shell of this connection get one of the next connection instead.
+      if (hasConnected(connection))
+        for (const { fail } of connection.waiting.splice(0)) fail(unresponsiveHostError())
       shell.kill()
     },
     kill: () => shell.kill(),
