@@ -93,15 +93,17 @@ export async function removedCommits(worktree: LocatedPath, branch: string) {
   const last = outputLines(heads).find((id) => published.includes(id))
   const isPushedFromHere = /^\w+ update by push\n/.test(published)
   if (!last || isPushedFromHere) return undefined
-  const [ids = '', changes, isSame] = await gitQueryAll(worktree, [
+  const [ids = '', changes, trees = '', tree = ''] = await gitQueryAll(worktree, [
     ['rev-list', `${ref}..${last}`, '--'],
     ['log', '--cherry-pick', '--left-only', '--no-merges', '--format=%h%x09%s', `${last}...${ref}`, '--'],
-    // Fails if the files differ. If they are the same, the commits were only squashed.
-    ['diff', '--quiet', last, ref, '--'],
+    ['log', '--format=%T', `${last}..${ref}`, '--'],
+    ['rev-parse', `${last}^{tree}`],
   ])
-  const lost = isSame === undefined ? parseCommitSummaries(changes) : []
+  // If origin has the same files in another commit, the commits were only squashed.
+  const lost = tree && trees.includes(tree) ? [] : parseCommitSummaries(changes)
   const names = formatPathList(lost.map(({ hash, subject }) => `${hash} ${subject}`))
-  const warning = names && `Somebody has removed or changed these commits on origin/${branch}: ${names}.`
+  const warning =
+    names && `Somebody has removed, changed or squashed these commits on origin/${branch}: ${names}.`
   return { ids: outputLines(ids), lost, warning }
 }
 
