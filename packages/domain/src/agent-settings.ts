@@ -48,7 +48,6 @@ export interface CustomProviderModelDraft {
   upstreamModel?: string
 }
 
-/** A model together with its provider's fields. */
 export type CustomModelDraft = CustomProviderModelDraft &
   Pick<CustomProviderDraft, 'baseUrl' | 'wireApi' | 'apiKey'>
 

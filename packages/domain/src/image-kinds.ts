@@ -10,6 +10,5 @@ export const imageTypeOf = (path: string): ImageMimeType | undefined =>
 export const imageExtensionOf = (mimeType: string): string =>
   Object.entries(types).find(([, type]) => type === mimeType)?.[0] ?? 'png'
 
-/** Maximum size of an image attached to a prompt. */
 export const MAX_ATTACHED_IMAGE_BYTES = 8 * 1024 * 1024
 export const IMAGE_TOO_LARGE = 'Image is too large. The current limit is 8 MB.'

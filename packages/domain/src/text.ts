@@ -9,7 +9,6 @@ export function cutText(text: string, max: number): string {
 /** Replaces every unpaired surrogate, so that strict JSON parsers accept the text. */
 export const wellFormed = (text: string): string => text.replace(/\p{Surrogate}/gu, '\ufffd')
 
-/** Lists at most three paths, then the number of the others. */
 export function formatPathList(paths: string[]): string {
   const more = paths.length - 3
   return paths.slice(0, 3).join(', ') + (more > 0 ? ` and ${more} more` : '')

@@ -101,7 +101,6 @@ function resume(request: ModelRequest, { last, agentAnswered }: Turn): { next: n
 interface Plan {
   /** Makes the gateway respond with this error status after the given time. */
   fail?: { status: number; afterMs: number }
-  /** Size of the response in tokens. */
   outputTokens: number
   events(inputTokens: number, signal: AbortSignal): AsyncGenerator<string>
 }

@@ -1,7 +1,6 @@
 import type { Caller, PushEvent, PushValue } from '../bridge/contract.ts'
 
 export interface HostImage {
-  /** For example "data:image/png;base64,…". */
   dataUrl: string
   width: number
   height: number

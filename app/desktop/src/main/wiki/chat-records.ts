@@ -1,5 +1,5 @@
-import { isRecord } from '@quillmere/domain/checks'
 /** Validates stored chats field by field, including those that earlier versions stored. */
+import { isRecord } from '@quillmere/domain/checks'
 import {
   WIKI_CHAT_SESSION_SCHEMA_VERSION,
   type WikiChatContext,

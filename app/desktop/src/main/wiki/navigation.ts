@@ -1,5 +1,5 @@
-import { isRecord } from '@quillmere/domain/checks'
 /** Stores which project each user last opened in the wiki, and the last document on each branch. */
+import { isRecord } from '@quillmere/domain/checks'
 import {
   emptyWikiNavigationState,
   WIKI_NAVIGATION_SCHEMA_VERSION,

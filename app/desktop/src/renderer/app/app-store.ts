@@ -6,7 +6,6 @@ import { createAppState } from './state.ts'
 import { createTaskGit } from './task-git.ts'
 import { createTaskScreen } from './task-screen.ts'
 
-/** Creates the state of the signed-in application and the controllers that change it. */
 export function createAppStore(stored: AuthSession) {
   const state = createAppState(stored)
   const controllers = createControllers(state)

@@ -88,7 +88,6 @@ export function createBalance(session: Session, models: Models) {
   }
 }
 
-/** Returns the texts that show the balance in the title bar. */
 export function balanceTexts(usdCents: Accessor<number | null>) {
   const chinese = () => currentLanguage() === 'zh-CN'
   return {

@@ -10,7 +10,6 @@ import type { AppActions } from './app-actions.ts'
 import type { AppStore } from './app-store.ts'
 import { InsufficientBalanceDialog } from './insufficient-balance-dialog.tsx'
 
-/** Contains all dialogs. Each one is shown above the rest of the application while it is open. */
 export function Dialogs(props: { app: AppStore; actions: AppActions; session: AuthSession }) {
   const { app, actions } = props
   const { dialogs, projects, session, models, balance } = app

@@ -43,7 +43,6 @@ export function createScreens({ layout, isStage, activeTaskId }: Options) {
   return {
     open,
     isOpen: (screen: Screen) => open() === screen,
-    /** Opens a page such as the wiki. If that page is already open, closes it and shows the tasks again. */
     toggle(screen: Screen): void {
       const next = open() === screen ? undefined : screen
       setStrikeTeam()

@@ -15,7 +15,6 @@ export function createSession(stored: AuthSession) {
 
 export type Session = ReturnType<typeof createSession>
 
-/** Returns the author name for the commits that the user makes. */
 export function gitUserName({ user }: AuthSession): string {
   return user.displayName || user.email.split('@')[0] || 'Quillmere User'
 }

@@ -7,7 +7,6 @@ import { ImageSaveButton } from './image-save-button.tsx'
 import { createStoredImage, showImageMenu } from './stored-image.ts'
 import './attachments.css'
 
-/** Shows the images that are attached to a message. */
 export function MessageAttachments(props: { attachments: readonly ImageAttachment[] | undefined }) {
   const { open, Lightbox } = createLightbox()
   return (

@@ -52,7 +52,7 @@ class RejectedMessageError extends Error {}
 /**
  * Sends the messages in batches of up to `batchSize`. If a batch is rejected because of its content, its halves are
  * sent separately, until only the bad message is left. `onRefusal` is called for that message, and all others arrive.
- *  */
+ */
 export async function sendMessages<Message>(
   messages: readonly Message[],
   batchSize: number,

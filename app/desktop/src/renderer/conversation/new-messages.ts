@@ -29,7 +29,6 @@ export const saysFailure = ({ id, body }: Pick<TaskChatItem, 'id' | 'body'>): bo
 export const endedEarly = (messages: readonly TaskTimelineItem[]): boolean =>
   Boolean(messages.findLast(isTaskChatMessage)?.id.startsWith(reasonIdOf('')))
 
-/** Returns functions that create new messages: prompts, answers and notes. */
 export function createNewMessages() {
   let last = 0
 

@@ -64,10 +64,6 @@ export function agentDisplayName(agent: AgentRun): string {
   return name.replace(/[_-]+/g, ' ').replace(/^[a-z]/, (letter) => letter.toUpperCase())
 }
 
-/**
- * Returns the name that is shown for an agent. If the turn does not contain the agent, returns the name of the main
- * agent.
- */
 export function activityAgentName(agentId: string, { agents }: AgentTurnRuntimeState): string {
   const agent = Object.hasOwn(agents, agentId) ? agents[agentId] : undefined
   return !agent || agent.role === 'main' ? t('agentTurnMainAgent') : agentDisplayName(agent)

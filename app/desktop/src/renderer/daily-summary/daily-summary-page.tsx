@@ -14,7 +14,6 @@ import './daily-summary-page.css'
 export function DailySummaryPage(props: DailySummaryPageProps) {
   let detail: HTMLElement | undefined
   const summary = createDailySummaryController(props)
-  // When another summary is shown, scroll to its beginning.
   createEffect(
     on(
       () => summary.shown()?.id,

@@ -50,7 +50,6 @@ interface SnapshotInput {
   todos?: readonly TaskTodo[]
 }
 
-/** The tasks, todos and commits of one project. */
 interface ProjectWork {
   workItems: DailySummaryProjectWorkItem[]
   owners: DailySummaryMember[]

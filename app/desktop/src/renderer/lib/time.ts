@@ -8,7 +8,6 @@ export const normalizeMessageDurationMs = (value: unknown): number | undefined =
 /** The current time in milliseconds. Unlike `Date.now()`, it stands still while the computer sleeps. */
 export const awakeNow = (): number => performance.timeOrigin + performance.now()
 
-/** Pads a day, hour or minute to two digits. */
 export const padDatePart = (value: number): string => String(value).padStart(2, '0')
 
 /** Returns a date and time in the user's time zone, as "2026-03-07 09:05:00". A text that is not a date is returned

@@ -175,7 +175,6 @@ export function createTaskTodoController(
     refreshQuietly(): void {
       for (const list of [mine, project, ofTask]) void list.refreshQuietly()
     },
-    /** Creates a todo for the task that is open. */
     async create(input: TodoInput): Promise<TaskTodo> {
       const context = task()
       if (!context) throw new Error('Missing task todo context.')

@@ -18,8 +18,6 @@ export interface TaskContext {
 
 export const TASK_TODO_PAGE_SIZE = 20
 
-// Functions for the open task and the shown list
-
 /** Returns the ids of the open task, its project and its workflow. Returns `undefined` if one of them is empty. */
 export const currentTaskContext = (
   projectId: string,
@@ -35,8 +33,6 @@ export const matchesTaskTodoContext = (todo: TaskTodo, context: TaskContext): bo
 
 export const selectTodoScopeValue = <T>(scope: TodoScope, mine: T, task: T, project: T): T =>
   scope === 'mine' ? mine : scope === 'task' ? task : project
-
-// Functions that sort todos
 
 /** Sorts todos by status, then by priority, then by creation time. The order of the statuses is: in progress, to do,
  * resolved, blocked. */
@@ -58,8 +54,6 @@ const taskTodoPriorityScore = (priority: TodoPriority | undefined): number =>
   ['p2', 'p1', 'p0'].indexOf(priority ?? '') + 1
 
 export const isOpenTaskTodo = (status: TodoStatus): boolean => status === 'todo' || status === 'in_progress'
-
-// Functions that filter todos
 
 /** Returns the selected values with one value added, or removed if it was selected. "all" removes all values. */
 export function toggleFilter<Value extends string>(

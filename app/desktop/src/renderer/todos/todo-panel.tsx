@@ -28,7 +28,6 @@ import './todos.css'
 
 interface TaskTodoPanelProps {
   todos: TaskTodoController
-  /** True if the user cannot change the todos. */
   readOnly: boolean
   /** True if the agent cannot check at the moment whether a todo is done, for example because it is working. */
   checkDisabled: boolean

@@ -50,7 +50,6 @@ function animate(before: Positions, now: Positions): void {
   }
 }
 
-/** Fades in an element that has just been added. */
 export function fadeIn(element: HTMLElement): void {
   element.animate([{ opacity: 0.36 }, { opacity: 1 }], { duration: ENTER_DURATION_MS, easing: EASING })
 }

@@ -42,7 +42,6 @@ interface LoadMoreProps {
   records?: () => Iterable<HTMLElement>
 }
 
-/** Button that loads the next records of a list. */
 export function LoadMoreButton(props: LoadMoreProps) {
   async function loadMore(button: HTMLElement): Promise<void> {
     const records = () => [...(props.records?.() ?? [])]

@@ -105,7 +105,6 @@ export function createWorkflowController(
       selectionMemory.forgetWorkflow(projectId, workflow.id)
       return workflow
     },
-    /** Loads the newest version of a workflow. */
     getDetails: (workflow: Workflow): Promise<Workflow> =>
       getWorkflow(token(), workflow.projectId, workflow.id),
     /** Changes the number of open tasks that the list shows for a workflow. So the list need not be reloaded when the

@@ -6,7 +6,6 @@ interface McpElicitationResponse {
   _meta: null
 }
 
-/** Names of Quillmere's own tool servers. */
 const ownServers = ['quillmere-image', 'quillmere-todo']
 
 /** Returns the response to a question that Codex would show to its user: a form of a tool server, or whether the agent

@@ -23,7 +23,6 @@ export interface RequestOptions {
 
 /** Callbacks for received messages, called in the order of the messages. */
 interface JsonRpcOwner {
-  /** Called for a response to a request. */
   onAnswer(method: string, message: JsonRpcMessage, countsAsActivity: boolean): void
   /** Called for each notification and each request from Codex. Only requests have an ID. */
   onMessage(message: JsonRpcMessage): void

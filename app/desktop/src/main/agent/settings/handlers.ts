@@ -18,7 +18,6 @@ import { testCustomModel, testLocalClaudeCodeSettings, testLocalCodexSettings } 
 const log = (level: LogLevel, event: string, details: object) =>
   logMainEvent(level, 'agent.ipc', event, details)
 
-/** Waits for a result, logs its details and returns it. */
 async function logged<Result>(event: string, work: Promise<Result>, details: (result: Result) => object) {
   const result = await work
   log('info', event, details(result))

@@ -29,7 +29,6 @@ export interface TurnClock {
   /** Resets the idle time, because the agent has shown that it is working. `reason` is shown to the user, so it must
    * contain no secrets. */
   active(reason: string): void
-  /** Stops the timers. */
   stop(): void
 }
 

@@ -18,7 +18,6 @@ export function readFields(read: () => string): Fields {
 export const asString = (value: unknown): string | undefined =>
   typeof value === 'string' ? value : undefined
 
-/** Returns the first value that is a non-empty string. */
 export const firstString = (...values: unknown[]): string | undefined =>
   values.find((value): value is string => typeof value === 'string' && value !== '')
 

@@ -29,7 +29,6 @@ export function binaryReleaseBaseUrl(environment: ApiEnvironment, platform: 'win
   return joinApiUrl(API_BASE_URLS[environment], `/binaries/desktop/${platform}`)
 }
 
-/** Returns the file name of the feed entry for a system and processor. */
 export function feedEntryName(system: string = process.platform, processor: string = process.arch): string {
   return `${system}-${processor}.json`
 }

@@ -112,8 +112,6 @@ const currentRelease = () => ({
   environment: getApiRuntimeConfig().environment,
 })
 
-/** Returns true if this release should be offered: it is newer than the running version and, except in the stage
- * environment, no prerelease. */
 function isUpdate({ version }: Release): boolean {
   const isAccepted = getApiRuntimeConfig().environment === 'stage' || !isPrerelease(version)
   return isAccepted && isNewer(version, appInfo().version)

@@ -11,7 +11,6 @@ import type { PromptController } from '../prompts/prompt-controller.ts'
 import { gitUserName } from '../session.ts'
 import { destroyQuestion, runAction } from './run-action.ts'
 
-/** Returns the actions of the project column and the project dialog. */
 export function createProjectActions(app: AppStore, { leave }: Pick<PromptController, 'leave'>) {
   const { session, menus, cardMotion, projects } = app
   const dialog = app.dialogs.project

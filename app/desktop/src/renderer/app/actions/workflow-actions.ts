@@ -6,7 +6,6 @@ import type { AppStore } from '../app-store.ts'
 import type { PromptController } from '../prompts/prompt-controller.ts'
 import { destroyQuestion, runAction } from './run-action.ts'
 
-/** Returns the actions of the workflow selector and the workflow dialog. */
 export function createWorkflowActions(app: AppStore, { leave }: Pick<PromptController, 'leave'>) {
   const { menus, cardMotion, projects, workflows } = app
   const dialog = app.dialogs.workflow

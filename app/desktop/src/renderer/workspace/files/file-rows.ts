@@ -1,6 +1,5 @@
 import type { WorkspaceFileEntry } from '@quillmere/domain/workspace-records'
 
-/** State of a directory in the file tree. */
 export interface FileDirectoryState {
   /** The files and folders in this directory that have been loaded so far. */
   entries: readonly WorkspaceFileEntry[]

@@ -38,7 +38,6 @@ interface TaskFilesPanelProps {
 const ROW_HEIGHT_PX = 24
 const INDENT_PX = 14
 
-/** Shows the files of a worktree as a tree. */
 export function TaskFilesPanel(props: TaskFilesPanelProps) {
   const tree = createFileTree(() => props.binding)
   onEnd(() => props.isAtWork, tree.refresh)

@@ -15,7 +15,6 @@ const languages = new Map([
   ['yml', 'YAML'],
 ])
 
-/** Returns the name of a file's programming language or type, by its extension. */
 export function inferLanguageLabel(path: string): string {
   const [, name] = splitPath(path)
   const extension = name.includes('.') ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : ''

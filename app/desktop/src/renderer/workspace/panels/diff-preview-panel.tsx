@@ -18,7 +18,6 @@ interface DiffPreviewPanelProps {
   onClose: () => void
 }
 
-/** Shows what has changed in one file. */
 export function DiffPreviewPanel(props: DiffPreviewPanelProps) {
   const isSlow = createDelayedFlag(() => props.loading)
   /**

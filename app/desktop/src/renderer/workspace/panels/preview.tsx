@@ -7,7 +7,6 @@ import { FilePath } from './file-path.tsx'
 import './preview.css'
 
 interface PreviewProps {
-  /** Path of the file that is shown. */
   path: string
   actions?: JSX.Element
   /** Details below the path, such as the size. */

@@ -34,7 +34,6 @@ const Banner = (props: BannerProps) => (
 interface WorkspaceFaultBarProps {
   broken: boolean
   busy: boolean
-  /** The error message. Empty if there is no error. */
   error: string
   latestStep?: SetupStep
   canRepair: boolean

@@ -36,7 +36,6 @@ const texts: Record<BranchAction, () => { title: string; description: string; ta
   }),
 }
 
-/** Returns the text of the submit button. It contains the target branch if one is selected. */
 function submitLabel(mode: BranchAction, target: string): string {
   const branch = plainBranchName(target)
   switch (mode) {

@@ -19,7 +19,6 @@ interface GitMenuProps {
   onClose: () => void
 }
 
-/** Menu of the Git operations for the task's branch. */
 export function GitMenu(props: GitMenuProps) {
   const { state } = props
   const { gitSync } = state

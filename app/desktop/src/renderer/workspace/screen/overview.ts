@@ -61,7 +61,6 @@ export function createOverview(props: TaskWorkspaceProps) {
     closePreviews,
     toggle: (panel: OverviewMode) => (isOpen(panel) ? close() : open(panel)),
     openDiff,
-    /** Opens the diff of a file, or closes it if it is already open. */
     toggleDiff(path: string): void {
       if (path === props.fileDiffs.activeFileDiff().filePath) props.fileDiffs.closeTaskFileDiff()
       else props.fileDiffs.openTaskFileDiff(path)

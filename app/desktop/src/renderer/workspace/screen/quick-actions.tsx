@@ -26,7 +26,6 @@ interface QuickActionsProps {
   prompts: BuiltInPrompts
 }
 
-/** Row of buttons for the most common actions in a task. */
 export function QuickActions(props: QuickActionsProps) {
   const { screen, state, overview } = props
   const strikeTeam = () => `${t('strikeTeamMode')} · Strike Team`
