@@ -23,7 +23,7 @@ export async function askInChat(
   baseUrl: string,
   request: ResponsesRequest,
   post: (body: object) => Promise<IncomingMessage>,
-  onTruncated: (reason: TruncationReason) => void,
+  onComplete: (truncatedBy?: TruncationReason) => void,
 ): Promise<AsyncGenerator<string>> {
   const known = quirksOf(baseUrl, request.model)
   let quirks = known
@@ -32,7 +32,7 @@ export async function askInChat(
     const response = await post(body)
     if (isSuccess(response)) {
       if (quirks !== known) rememberQuirks(baseUrl, request.model, quirks)
-      const events = translate(response, tools, () => estimateTokens(body), onTruncated)
+      const events = translate(response, tools, () => estimateTokens(body), onComplete)
       return withLateError(events, (serviceError) => {
         const learned = quirkFrom(serviceError, body, quirks)
         if (learned) rememberQuirks(baseUrl, request.model, { ...quirks, ...learned })
@@ -52,7 +52,7 @@ export async function askInChat(
     const withoutImages = requestToChat(request, { ...quirks, rejectsImages: true })
     const second = await post(withoutImages.body)
     if (!isSuccess(second)) throw await readModelServiceError(second)
-    return translate(second, withoutImages.tools, () => estimateTokens(withoutImages.body), onTruncated)
+    return translate(second, withoutImages.tools, () => estimateTokens(withoutImages.body), onComplete)
   }
 }
 
@@ -129,7 +129,7 @@ async function* translate(
   response: IncomingMessage,
   tools: AgentTools,
   estimate: () => number,
-  onTruncated: (reason: TruncationReason) => void,
+  onComplete: (truncatedBy?: TruncationReason) => void,
 ): AsyncGenerator<string> {
   await assertNotHtml(response)
   const translator = answerTranslator(tools, randomUUID(), estimate)
@@ -146,8 +146,7 @@ async function* translate(
     if (events.length > 0) yield events.map(eventText).join('')
   }
   if (!isComplete && !translator.isFinished()) throw new Error('The answer of the model was cut off.')
-  const truncatedBy = translator.truncatedBy()
-  if (truncatedBy) onTruncated(truncatedBy)
+  onComplete(translator.truncatedBy())
   yield translator.end().map(eventText).join('')
 }
 

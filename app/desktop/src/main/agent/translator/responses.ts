@@ -19,7 +19,7 @@ const lastEvents = /"(?:error|response\.(?:completed|incomplete|failed))"/
 
 export async function* followAnswer(
   response: IncomingMessage,
-  onTruncated: (reason: TruncationReason) => void,
+  onComplete: (truncatedBy?: TruncationReason) => void,
 ): AsyncGenerator<string> {
   await assertNotHtml(response)
   let isComplete = false
@@ -30,14 +30,16 @@ export async function* followAnswer(
     // Detect an error by its `error` field, too, because some services leave out the event's type.
     if (event?.error || event?.type === 'error' || event?.type === 'response.failed')
       throw errorInResponse(data, event.error ?? event.response?.error ?? event)
+    if (event?.type !== 'response.completed' && event?.type !== 'response.incomplete') {
+      yield `data: ${data}\n\n`
+      continue
+    }
     // Report even a truncated answer as complete, and add the ID if it is missing. Otherwise Codex would request the
     // answer again.
-    const isLast = event?.type === 'response.completed' || event?.type === 'response.incomplete'
-    if (isLast) isComplete = true
-    const response = { id: 'response', ...event?.response }
-    const truncatedBy = truncationReasons[response.incomplete_details?.reason ?? '']
-    if (truncatedBy) onTruncated(truncatedBy)
-    yield isLast ? eventText({ type: 'response.completed', response }) : `data: ${data}\n\n`
+    isComplete = true
+    const response = { id: 'response', ...event.response }
+    onComplete(truncationReasons[response.incomplete_details?.reason ?? ''])
+    yield eventText({ type: 'response.completed', response })
   }
   if (!isComplete) throw new Error('The answer of the model was cut off.')
 }
