@@ -506,18 +506,22 @@ const hostsWithoutAnswer = new Set<string>()
  * the files did not finish the last time. */
 function shellEnvironmentOf(connection: Connection): Promise<HostShellEnvironment> {
   const maxWaitMs = hostsWithoutAnswer.has(connection.target) ? 0 : hostTimeouts.shellEnvironment * 1000
-  connection.shellEnvironment ??= { until: Date.now() + maxWaitMs, settings: askHostShell(connection) }
+  connection.shellEnvironment ??= {
+    until: Date.now() + maxWaitMs,
+    settings: askHostShell(connection, maxWaitMs),
+  }
   const { until, settings } = connection.shellEnvironment
   return Promise.race([settings, pause(Math.max(until - Date.now(), 0), noEnvironment, { ref: false })])
 }
 
-async function askHostShell(connection: Connection): Promise<HostShellEnvironment> {
-  hostsWithoutAnswer.add(connection.target)
+async function askHostShell(connection: Connection, maxWaitMs: number): Promise<HostShellEnvironment> {
   const settings = await hostShellEnvironment((script, output) => {
     const taken = nextFreeShell(connection)
     const run = async () => {
       const shell = await taken
-      connection.shellEnvironment!.shell = shell
+      // Set the time limit again: the login files start only now, however long it took to reach the host.
+      hostsWithoutAnswer.add(connection.target)
+      Object.assign(connection.shellEnvironment!, { shell, until: Date.now() + maxWaitMs })
       await shell.run(script, output, { isAttached: true })
       await shell.end()
     }
