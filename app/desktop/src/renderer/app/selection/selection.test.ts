@@ -98,7 +98,7 @@ test('an agent that changes many files has Git asked once', async () => {
 })
 
 test('of several diffs the one of the chosen file shows', async () => {
-  const { fileDiffs, page } = await open('one')
+  const { fileDiffs, page, tasks } = await open('one', 'two')
   const answers = new Map<string, (diff: Partial<TaskFileDiff>) => void>()
   kit.main.bridge.workspace.getFileDiff = ({ filePath }) =>
     new Promise((resolve) => {
@@ -118,6 +118,11 @@ test('of several diffs the one of the chosen file shows', async () => {
   await vi.waitUntil(() => answers.get('b') !== asked, slow)
   answers.get('b')!({ diff: '+b2' })
   await vi.waitUntil(() => fileDiffs.activeFileDiff().diff?.diff === '+b2', slow)
+
+  // It is not read again when another task's worktree changes.
+  const last = answers.get('b')
+  await page.refreshTaskGitInfo(tasks.find(({ id }) => id !== page.activeTaskId()))
+  expect(answers.get('b')).toBe(last)
 
   page.workspaceBindings.removeBinding(page.activeTaskId())
   await fileDiffs.openTaskFileDiff('c')
