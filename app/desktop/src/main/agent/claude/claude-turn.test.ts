@@ -94,6 +94,22 @@ test.each([
   expect((await turn.result).finalMessage).toBe('One.\n\nWhole.')
 })
 
+test.each([
+  ['a background command does not hide', 'local_bash'],
+  ['a sub-agent makes up for', 'local_agent'],
+])('the report of %s the error of a prompt', async (_, task_type) => {
+  const turn = new ClaudeTurn(host, {}, work)
+  const hear = (subtype: string, more: object) => turn.handleEvent({ type: 'system', subtype, ...more })
+  hear('session_state_changed', { state: 'running' })
+  hear('task_started', { task_type, tool_use_id: 'a' })
+  turn.handleEvent({ type: 'result', is_error: true, result: 'Credit balance is too low' })
+  hear('task_notification', { tool_use_id: 'a', status: 'completed' })
+  turn.handleEvent({ type: 'result', result: 'Green.', origin: { kind: 'task-notification' } })
+  hear('session_state_changed', { state: 'idle' })
+  const end = await turn.result.catch(({ message }) => ({ finalMessage: message }))
+  expect(end.finalMessage).toBe(task_type === 'local_agent' ? 'Green.' : 'Credit balance is too low')
+})
+
 test('a subscriber hears of the limit before it is reached, and when more begins to cost', () => {
   const told: unknown[] = []
   const onRuntimeEvent = (event: AgentTurnRuntimeState) => told.push(event.activities.at(-1)?.message)
