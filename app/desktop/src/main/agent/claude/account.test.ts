@@ -5,6 +5,7 @@ import { useThrowAwayHome } from '../../shell/testing/home.ts'
 import { buildLocalClaudeCodeEnv } from '../runtime/environment.ts'
 import { assertClaudeCodeReady } from '../runtime/ready.ts'
 import type { SessionRuntime } from '../session-records.ts'
+import { hasSubscription } from './account.ts'
 
 const home = useThrowAwayHome()
 const oauthAccount = { accountUuid: '1' }
@@ -33,4 +34,13 @@ test.each<[string, object | undefined, paysWith: 'key' | 'account' | 'nobody yet
     expect(isReady).not.toThrow()
     expect(buildLocalClaudeCodeEnv('/bin/claude').ANTHROPIC_API_KEY).toBe(payer === 'key' ? key : undefined)
   }
+})
+
+test('an account that pays for each use has no subscription', () => {
+  const has = (billingType?: string) => {
+    const state = { oauthAccount: { ...oauthAccount, billingType } }
+    writeFileSync(join(home.path, '.claude.json'), JSON.stringify(state))
+    return hasSubscription({ HOME: home.path })
+  }
+  expect([has('stripe_subscription'), has('prepaid'), has()]).toEqual([true, false, false])
 })
