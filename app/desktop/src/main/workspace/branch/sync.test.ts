@@ -632,6 +632,9 @@ test('a force push keeps what it overwrites and never overwrites what it has not
   const otherTask = { ...taskBinding, taskId: 'task_2' }
   expect((await forcePushTaskWorkspace({ ...input, taskBinding: otherTask })).error).toContain('Theirs 1')
   expect(git(origin, 'rev-parse', 'main')).toBe(theirs)
+  // A push of the other task does not make the user confirm again here.
+  const otherPush = { taskBinding: otherTask, targetRemoteBranch: 'origin/task', push: true }
+  expect(await syncMergeTaskWorkspace(otherPush)).toMatchObject({ ok: true })
   const result = await forcePushTaskWorkspace(input)
   expect(result).toMatchObject({ ok: true, originalRemoteHead: theirs })
   expect(git(worktree, 'rev-parse', result.backupRef!)).toBe(theirs)
