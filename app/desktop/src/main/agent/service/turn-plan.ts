@@ -75,7 +75,7 @@ export async function planTurn(request: AgentTaskTurnRequest, callbacks: AgentTu
     location,
   }
   return {
-    request: request.threadId ? request : withModelThread(request, input),
+    request: withModelThread(request, input),
     callbacks,
     runtime,
     input,
