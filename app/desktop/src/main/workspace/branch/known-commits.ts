@@ -98,14 +98,18 @@ export async function removedCommits(worktree: LocatedPath, branch: string) {
     ?.find((id) => published.includes(id))
   const isPushedFromHere = /^\w+ update by push\n/.test(published)
   if (!last || isPushedFromHere) return undefined
-  const [ids = '', changes, trees = '', tree = ''] = await gitQueryAll(worktree, [
+  const [ids = '', changes, trees = '', tree = '', merged = ''] = await gitQueryAll(worktree, [
     ['rev-list', `${ref}..${last}`, '--'],
     ['log', '--cherry-pick', '--left-only', '--no-merges', '--format=%h%x09%s', `${last}...${ref}`, '--'],
     ['log', '--format=%T', `${last}..${ref}`, '--'],
     ['rev-parse', `${last}^{tree}`],
+    // Fails if there are conflicts, or if Git is older than 2.38.
+    ['merge-tree', '--write-tree', ref, last],
   ])
-  // If origin has the same files in another commit, the commits were only squashed.
-  const lost = tree && trees.includes(tree) ? [] : parseCommitSummaries(changes)
+  // Nothing is lost if origin had the same files in another commit, or if a merge of the old commits would change
+  // nothing there. Then the commits were only squashed, or somebody has added to them.
+  const isKept = (tree && trees.includes(tree)) || (merged && trees.startsWith(merged))
+  const lost = isKept ? [] : parseCommitSummaries(changes)
   const names = formatPathList(lost.map(({ hash, subject }) => `${hash} ${subject}`))
   const warning =
     names && `Somebody has removed, changed or squashed these commits on origin/${branch}: ${names}.`
