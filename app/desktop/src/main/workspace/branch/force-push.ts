@@ -1,7 +1,6 @@
 import type { GitOperationResult, TaskBranchRequest } from '@quillmere/domain/workspace-records'
 import { fetchOriginBranch } from '../git/fetch.ts'
 import { assertOriginSettled } from '../git/origin.ts'
-import { storeStoppedPush } from '../git/paused.ts'
 import { gitQueryAll } from '../git/query.ts'
 import { gitAt, shellScriptArgs } from '../git/run.ts'
 import { failureText, pushStep, withSteps } from '../git/steps.ts'
@@ -36,8 +35,10 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
       )
     const originalRemoteHead = ready.targetHead
     known.originalRemoteHead = originalRemoteHead
-    const removed = targetBranch === clean.branch ? await removedCommits(worktree, targetBranch) : undefined
-    const others = await foreignCommits(worktree, `refs/remotes/${targetRemoteBranch}`, ready.known)
+    const [removed, others] = await Promise.all([
+      targetBranch === clean.branch ? removedCommits(worktree, targetBranch) : undefined,
+      foreignCommits(worktree, `refs/remotes/${targetRemoteBranch}`, ready.known),
+    ])
     const pushed = others && `Others have pushed to ${targetRemoteBranch}: ${others}.`
     // Ask only once: if a colleague has amended one of the task's commits, there are both warnings.
     const warning = [removed?.warning, pushed].filter(Boolean).join(' ')
@@ -53,8 +54,6 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
     const pullRequestUrl = await ready.push(
       `--force-with-lease=refs/heads/${targetBranch}:${originalRemoteHead}`,
     )
-    // Forget an earlier push that stopped at conflicts: the user has chosen this target instead.
-    await storeStoppedPush(worktree)
     await fetchOriginBranch(worktree, targetBranch).catch((error) => {
       const reason = failureText(error, 'Unable to refresh the remote-tracking ref.')
       const text = `Force Push succeeded, but the local remote-tracking ref could not be refreshed: ${reason}`
@@ -69,8 +68,10 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
  * origin. Includes commits that were fetched before: another task may have fetched them without showing them to the
  * user. */
 async function foreignCommits(worktree: LocatedPath, ref: string, known: KnownCommits): Promise<string> {
-  const foreign = await missingForeignCommits(worktree, ref, known)
-  const [first = ''] = await gitQueryAll(worktree, [[...shellScriptArgs('first-commits', firstCommits), ref]])
+  const [foreign, [first = '']] = await Promise.all([
+    missingForeignCommits(worktree, ref, known),
+    gitQueryAll(worktree, [[...shellScriptArgs('first-commits', firstCommits), ref]]),
+  ])
   return foreign.flatMap(({ id, commit }) => (first.includes(id) ? [] : commit)).join(', ')
 }
 
