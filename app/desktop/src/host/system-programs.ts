@@ -11,17 +11,29 @@ interface SystemPrograms {
   /** Program that unpacks archives. On macOS this is the system's own tar, because GNU tar cannot read archives that
    * the system has packed. */
   tar: string
+  /** Command that prints the proxy in the settings of macOS or Windows. */
+  proxySettings?: [command: string, ...args: string[]]
 }
 
 export const windowsProgram = (name: string): string =>
   win32.join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', name)
 
 const programs: Partial<Record<NodeJS.Platform, SystemPrograms>> = {
-  darwin: { openAddress: ['open'], dialog: 'osascript', tar: '/usr/bin/tar' },
+  darwin: {
+    openAddress: ['open'],
+    dialog: 'osascript',
+    tar: '/usr/bin/tar',
+    proxySettings: ['scutil', '--proxy'],
+  },
   win32: {
     openAddress: [windowsProgram('rundll32.exe'), 'url.dll,FileProtocolHandler'],
     dialog: windowsProgram('WindowsPowerShell\\v1.0\\powershell.exe'),
     tar: windowsProgram('tar.exe'),
+    proxySettings: [
+      windowsProgram('reg.exe'),
+      'query',
+      'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings',
+    ],
   },
 }
 

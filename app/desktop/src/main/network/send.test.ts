@@ -44,6 +44,27 @@ test('a service behind a proxy and with the certificate of a company is reached'
   expect(new Set(company.reached)).toEqual(new Set(['models.company:443']))
 })
 
+test('a service that can only be reached through the proxy in the settings of the system is reached', async () => {
+  vi.stubEnv('SSL_CERT_FILE', company.certificate)
+  const { host, port, hostname } = new URL(company.proxy)
+  const login = company.proxy.replace(/^http:\/\/|@.*/g, '')
+  for (const settings of [
+    `  HTTPEnable : 0\n  HTTPSEnable : 1\n  HTTPSPort : ${port}\n  HTTPSProxy : ${login}@${hostname}\n`,
+    `    ProxyEnable    REG_DWORD    0x1\r\n    ProxyServer    REG_SZ    ${login}@${host}\r\n`,
+    `    ProxyEnable    REG_DWORD    0x1\r\n    ProxyServer    REG_SZ    http=a:1;https=${login}@${host}\r\n`,
+  ]) {
+    vi.resetModules()
+    const { systemPrograms } = await import('../../host/system-programs.ts')
+    const { sendWithSystemProxy } = await import('./system-proxy.ts')
+    const ask = async () => text(await sendWithSystemProxy('https://models.company/v1', {}))
+    systemPrograms.proxySettings = [process.execPath, '-p', JSON.stringify(settings)]
+    expect(await ask()).toBe('GET ')
+    // The settings are read again only if the proxy cannot be reached any more.
+    systemPrograms.proxySettings = undefined
+    expect(await ask()).toBe('GET ')
+  }
+})
+
 test('a proxy that refuses is named, and its answer is not taken for that of the service', async () => {
   vi.stubEnv('https_proxy', company.proxyForStrangers)
   const { NotConnectedError } = await import('./send.ts')

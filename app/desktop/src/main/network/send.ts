@@ -15,6 +15,8 @@ export interface Call {
    * unknown whether the request has arrived. */
   newConnection?: boolean
   connectMs?: number
+  /** URL of the proxy to use instead of the one in the environment variables. */
+  proxy?: string
   /** Maximum time without data in either direction. Choose it with care: models may think for minutes without sending a
    * byte. */
   idleTimeoutMs?: number
@@ -57,7 +59,7 @@ async function sendOnce(
 ): Promise<http.IncomingMessage> {
   const { method = 'GET', body, signal, newConnection, connectMs, idleTimeoutMs } = call
   const isSecure = url.startsWith('https:')
-  const proxy = proxyFor(url)
+  const proxy = call.proxy || proxyFor(url)
   const agent =
     (await proxyAgent(url, proxy, secureContext)) ??
     (newConnection ? uncachedAgents[isSecure ? 'https' : 'http'] : undefined)
