@@ -1,5 +1,5 @@
 import http from 'node:http'
-import type { Server } from 'node:net'
+import { connect, createServer, type Server } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { portOf, startCompany } from './testing/company.ts'
@@ -63,6 +63,26 @@ test('a service that can only be reached through the proxy in the settings of th
     systemPrograms.proxySettings = undefined
     expect(await ask()).toBe('GET ')
   }
+})
+
+test('only the hosts that need it are reached through the proxy of the system, also after it has moved', async () => {
+  vi.stubEnv('SSL_CERT_FILE', company.certificate)
+  const { systemPrograms } = await import('../../host/system-programs.ts')
+  const { sendWithSystemProxy } = await import('./system-proxy.ts')
+  const ask = async (url: string) => text(await sendWithSystemProxy(url, {}))
+  const { port, username, password } = new URL(company.proxy)
+  const changeSettings = (port: number | string) => {
+    const settings = `ProxyEnable    REG_DWORD    0x1\r\nProxyServer    REG_SZ    ${username}:${password}@127.0.0.1:${port}`
+    systemPrograms.proxySettings = [process.execPath, '-p', JSON.stringify(settings)]
+  }
+  const earlier = createServer((socket) => socket.pipe(connect(Number(port), '127.0.0.1')).pipe(socket))
+  changeSettings(await portOf(earlier))
+  expect(await ask('https://models.company/v1')).toBe('GET ')
+  const local = await portOf(serve((_, response) => response.end('itself')))
+  expect(await ask(`http://127.0.0.1:${local}/`)).toBe('itself')
+  earlier.close()
+  changeSettings(port)
+  expect(await ask('https://models.company/v1')).toBe('GET ')
 })
 
 test('a proxy that refuses is named, and its answer is not taken for that of the service', async () => {

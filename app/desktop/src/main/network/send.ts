@@ -59,7 +59,7 @@ async function sendOnce(
 ): Promise<http.IncomingMessage> {
   const { method = 'GET', body, signal, newConnection, connectMs, idleTimeoutMs } = call
   const isSecure = url.startsWith('https:')
-  const proxy = call.proxy || proxyFor(url)
+  const proxy = call.proxy ?? proxyFor(url)
   const agent =
     (await proxyAgent(url, proxy, secureContext)) ??
     (newConnection ? uncachedAgents[isSecure ? 'https' : 'http'] : undefined)

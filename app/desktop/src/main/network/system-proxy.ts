@@ -4,24 +4,27 @@ import { promisify } from 'node:util'
 import { systemPrograms } from '../../host/system-programs.ts'
 import { type Call, NotConnectedError, send } from './send.ts'
 
-/** The proxy in the settings of macOS or Windows, if the last connection was only possible through it. */
-let requiredProxy = ''
+/** Proxies by the hosts that could last be reached only through them. */
+const requiredProxies = new Map<string, string>()
 
 /** Like `send`. If no connection can be opened and no variable names a proxy, tries the proxy in the settings of macOS or
  * Windows. Some companies allow no other way to the internet. */
 export async function sendWithSystemProxy(url: string, call: Call): Promise<IncomingMessage> {
-  const proxy = requiredProxy
+  const { protocol, host } = new URL(url)
+  const requiredProxy = requiredProxies.get(host)
   try {
-    return await send(url, { ...call, proxy })
+    return await send(url, { ...call, proxy: requiredProxy })
   } catch (error) {
-    if (!(error instanceof NotConnectedError) || !url.startsWith('https:')) throw error
-    const isUserProxy = !proxy && error.proxy !== undefined
-    if (isUserProxy) throw error
-    // The required proxy may be missing in the network to which the computer is connected now.
-    const other = proxy ? '' : await readSystemProxy()
-    if (other === proxy) throw error
-    const response = await send(url, { ...call, proxy: other })
-    requiredProxy = other
+    if (!(error instanceof NotConnectedError) || protocol !== 'https:') throw error
+    if (requiredProxy) {
+      // The computer may be in another network now, without this proxy.
+      requiredProxies.delete(host)
+      return sendWithSystemProxy(url, call)
+    }
+    const proxy = error.proxy ? '' : await readSystemProxy()
+    if (!proxy) throw error
+    const response = await send(url, { ...call, proxy })
+    requiredProxies.set(host, proxy)
     return response
   }
 }
@@ -30,11 +33,15 @@ export async function sendWithSystemProxy(url: string, call: Call): Promise<Inco
 async function readSystemProxy(): Promise<string> {
   const [command, ...args] = systemPrograms.proxySettings ?? []
   if (!command) return ''
-  const { stdout } = await promisify(execFile)(command, args).catch(() => ({ stdout: '' }))
+  const { stdout } = await promisify(execFile)(command, args, { windowsHide: true }).catch(() => ({
+    stdout: '',
+  }))
   const setting = (name: string) => new RegExp(`\\b${name} +(?::|REG_\\w+) +(\\S+)`).exec(stdout)?.[1] ?? ''
-  if (setting('HTTPSEnable') === '1') return `http://${setting('HTTPSProxy')}:${setting('HTTPSPort')}`
-  if (setting('ProxyEnable') !== '0x1') return ''
+  let proxy = ''
+  if (setting('HTTPSEnable') === '1') proxy = `${setting('HTTPSProxy')}:${setting('HTTPSPort')}`
   // Windows has one proxy for everything, such as "proxy:8080", or a list, such as "http=one:80;https=two:80".
-  const [, proxy = ''] = /(?:^|;)(?:https=)?([^=;]+)(?:;|$)/.exec(setting('ProxyServer')) ?? []
-  return proxy && !proxy.includes('://') ? `http://${proxy}` : proxy
+  if (setting('ProxyEnable') === '0x1')
+    proxy = /(?:^|;)(?:https=)?([^=;]+)(?:;|$)/.exec(setting('ProxyServer'))?.[1] ?? ''
+  const url = proxy.includes('://') ? proxy : `http://${proxy}`
+  return URL.canParse(url) ? url : ''
 }
