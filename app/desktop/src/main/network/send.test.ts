@@ -93,6 +93,15 @@ test('a proxy that refuses is named, and its answer is not taken for that of the
   await expect(refused).rejects.toBeInstanceOf(NotConnectedError)
 })
 
+test('a proxy that is silent is given up in time', async () => {
+  const silent = createServer()
+  servers.push(silent)
+  const proxy = `http://127.0.0.1:${await portOf(silent)}`
+  const { NotConnectedError } = await import('./send.ts')
+  const asked = send('https://models.company/v1', { proxy, connectMs: 100 })
+  await expect(asked).rejects.toBeInstanceOf(NotConnectedError)
+})
+
 test('this machine and the hosts that the user has named are reached without the proxy', async () => {
   vi.stubEnv('http_proxy', company.proxyForStrangers)
   const port = await portOf(serve((_, response) => response.end('itself')))

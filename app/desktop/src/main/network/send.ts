@@ -78,8 +78,13 @@ async function sendOnce(
     request.once('response', () => {
       isAnswered = true
     })
-    const connectTimer =
-      connectMs && setTimeout(() => request.destroy(new Error('The connection takes too long.')), connectMs)
+    const giveUp = () => {
+      const error = new Error('The connection takes too long.')
+      request.destroy(error)
+      // The request itself reports the error only when its connection to a proxy has failed, which can take minutes.
+      reject(new NotConnectedError(error, proxy))
+    }
+    const connectTimer = connectMs && setTimeout(giveUp, connectMs)
     request.once('socket', (socket) => {
       const begin = () => {
         isConnected = true
