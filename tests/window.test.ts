@@ -1,6 +1,7 @@
 // The window, its page, and the messages between the page and the main process, in the real application.
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { chromium } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
@@ -235,7 +236,12 @@ test('a reload starts afresh, and so does a page whose process has crashed', asy
   const version = async () => {
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
     const [shown] = browser.contexts()[0]!.pages()
-    const answer = await shown?.evaluate(() => quillmere.version).catch(() => undefined)
+    // Without a limit, this would sometimes wait forever: a script that is sent while the browser replaces the page's
+    // process gets no answer.
+    const answer = await Promise.race([
+      shown?.evaluate(() => quillmere.version).catch(() => undefined),
+      pause(5000),
+    ])
     await browser.close()
     return answer
   }
