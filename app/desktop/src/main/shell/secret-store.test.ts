@@ -30,6 +30,7 @@ vi.mock('./home.ts', async (original) => ({
   userHomeOverride: () => '',
   quillmereAppDataPath: () => folder,
   quillmereLogsPath: () => folder,
+  quillmereUnfinishedPath: () => folder,
 }))
 afterAll(() => rmSync(folder, { recursive: true }))
 
